@@ -1,0 +1,149 @@
+import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+
+/** What a column can hold when it is read. */
+export type SqlValue = null | number | string | Uint8Array;
+
+/** What can be bound to a parameter: absent binds NULL, a boolean 0 or 1. */
+export type SqlInput = SqlValue | bigint | boolean | undefined;
+
+/** Either values for the `?` of a statement in order, or one object for its `@name`s; unused keys are ignored. */
+export type SqlParameters = SqlInput[] | [{ readonly [name: string]: SqlInput }];
+
+export type SqlRow = Record<string, SqlValue>;
+
+/** A result that is there when the function returns: a promise has no place inside a transaction. */
+export type Synchronous<T> = T extends PromiseLike<unknown> ? never : T;
+
+export interface SqlStatement<Row = SqlRow> {
+  get(...parameters: SqlParameters): Row | null;
+  all(...parameters: SqlParameters): Row[];
+  /** Reads lazily; the same statement must not run again before the loop has ended. */
+  iterate(...parameters: SqlParameters): IterableIterator<Row>;
+  run(...parameters: SqlParameters): { changes: number; lastInsertRowid: number };
+  /** Each row as a list of its column values. */
+  values(...parameters: SqlParameters): SqlValue[][];
+}
+
+export interface SqlDatabase {
+  /** Compiles one statement; what runs in a loop is prepared once and kept. */
+  prepare<Row = SqlRow>(sql: string): SqlStatement<Row>;
+  exec(sql: string): void;
+  /** Runs `work` in a transaction. A nested call joins the outer one, which alone commits or rolls back. */
+  transaction<T>(work: () => Synchronous<T>): T;
+  close(): void;
+}
+
+export function openDatabase(path: string, options: { readOnly?: boolean } = {}): SqlDatabase {
+  return new Connection(
+    new DatabaseSync(path, {
+      readOnly: options.readOnly ?? false,
+      enableDoubleQuotedStringLiterals: true,
+    }),
+  );
+}
+
+class Connection implements SqlDatabase {
+  readonly #database: DatabaseSync;
+  #depth = 0;
+
+  constructor(database: DatabaseSync) {
+    this.#database = database;
+  }
+
+  prepare<Row>(sql: string): SqlStatement<Row> {
+    return new Statement<Row>(this.#database.prepare(sql));
+  }
+
+  exec(sql: string): void {
+    this.#database.exec(sql);
+  }
+
+  transaction<T>(work: () => Synchronous<T>): T {
+    if (this.#depth > 0) return this.#joinTransaction(work);
+    this.#database.exec("BEGIN");
+    try {
+      const result = this.#joinTransaction(work);
+      this.#database.exec("COMMIT");
+      return result;
+    } catch (error) {
+      this.#rollBack();
+      throw error;
+    }
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  #joinTransaction<T>(work: () => Synchronous<T>): T {
+    this.#depth += 1;
+    try {
+      return work();
+    } finally {
+      this.#depth -= 1;
+    }
+  }
+
+  #rollBack(): void {
+    try {
+      this.#database.exec("ROLLBACK");
+    } catch {
+      // SQLite has already rolled back by itself; the first error is the one that tells why.
+    }
+  }
+}
+
+class Statement<Row> implements SqlStatement<Row> {
+  readonly #statement: StatementSync;
+
+  constructor(statement: StatementSync) {
+    statement.setAllowUnknownNamedParameters(true);
+    this.#statement = statement;
+  }
+
+  get(...parameters: SqlParameters): Row | null {
+    return (this.#statement.get(...bindable(parameters)) as Row | undefined) ?? null;
+  }
+
+  all(...parameters: SqlParameters): Row[] {
+    return this.#statement.all(...bindable(parameters)) as Row[];
+  }
+
+  iterate(...parameters: SqlParameters): IterableIterator<Row> {
+    return this.#statement.iterate(...bindable(parameters)) as IterableIterator<Row>;
+  }
+
+  run(...parameters: SqlParameters): { changes: number; lastInsertRowid: number } {
+    const { changes, lastInsertRowid } = this.#statement.run(...bindable(parameters));
+    return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) };
+  }
+
+  values(...parameters: SqlParameters): SqlValue[][] {
+    this.#statement.setReturnArrays(true);
+    try {
+      return this.#statement.all(...bindable(parameters)) as unknown as SqlValue[][];
+    } finally {
+      this.#statement.setReturnArrays(false);
+    }
+  }
+}
+
+/** The binding's own argument list: it takes names first, and knows neither booleans nor absent values. */
+function bindable(parameters: SqlParameters): [Record<string, SQLInputValue>, ...SQLInputValue[]] {
+  const [first] = parameters;
+  if (isNamed(first)) {
+    const named: Record<string, SQLInputValue> = {};
+    for (const name in first) named[name] = bound(first[name]);
+    return [named];
+  }
+  return [{}, ...(parameters as SqlInput[]).map(bound)];
+}
+
+function isNamed(value: SqlParameters[0]): value is { readonly [name: string]: SqlInput } {
+  return typeof value === "object" && value !== null && !ArrayBuffer.isView(value);
+}
+
+function bound(value: SqlInput): SQLInputValue {
+  if (value === undefined) return null;
+  return typeof value === "boolean" ? Number(value) : value;
+}

@@ -1,0 +1,28 @@
+import { createHash, randomUUID } from "node:crypto";
+
+export function nowIso(): string {
+  return new Date().toISOString();
+}
+
+/** The prefix, an underscore and a fresh random UUID. */
+export function newId(prefix: string): string {
+  return `${prefix}_${randomUUID()}`;
+}
+
+/** A 16-digit digest for identities that must come out the same every time; no protection against forgery. */
+export function shortHash(text: string): string {
+  return createHash("sha1").update(text, "utf8").digest("hex").slice(0, 16);
+}
+
+/**
+ * The identity that all versions of a relation share.
+ * The order of the scope's keys counts: pass it in its canonical order, without absent fields.
+ */
+export function deriveRelationId(
+  fromId: string,
+  toId: string,
+  relation: string,
+  scope: object,
+): string {
+  return `rel_${shortHash([fromId, toId, relation, JSON.stringify(scope)].join("|"))}`;
+}

@@ -1,0 +1,3 @@
+export { normalizeForMatch, normalizeForMatch as normalizeName } from "./normal-form.ts";
+export { shorten, sliceText } from "./shorten.ts";
+export { oneLine } from "./white-space.ts";

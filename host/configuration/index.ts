@@ -1,0 +1,2 @@
+export { config, reloadConfig, type Config } from "./config.ts";
+export { localeFromHeader, withLocale } from "./request-locale.ts";

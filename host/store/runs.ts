@@ -1,0 +1,278 @@
+import type { MemoryKind, RunKind, RunStatus, WindowStatus } from "#vocabulary";
+import { parseJson, toJson } from "./columns.ts";
+import type { SqlDatabase, SqlStatement } from "./driver.ts";
+import { json, plain, recordTable } from "./record-table.ts";
+import type { Coverage } from "./source-records.ts";
+
+/** One extraction of one content version of one source. */
+export type RunRecord = {
+  runId: string;
+  sourceId: string;
+  contentVersion: number;
+  kind: RunKind;
+  coverage: Coverage;
+  status: RunStatus;
+  /** Counts recoveries, from 1. */
+  attempt: number;
+  /** Rises with every recovery; staged output of another generation is not published. */
+  ingestGeneration: number;
+  /** Kept as given; publishing knows what they mean. */
+  params: Record<string, unknown>;
+  createdAt: string;
+  startedAt: string | null;
+  finishedAt: string | null;
+  error: string | null;
+  failKind: string | null;
+};
+
+/** One planned slice of a run, with the model's checked answer once it is there. */
+export type WindowRecord = {
+  runId: string;
+  idx: number;
+  chunkIds: string[];
+  status: WindowStatus;
+  staged: object | null;
+  error: string | null;
+  publishedAt: string | null;
+};
+
+export type VerificationDecision = "shadow" | "unavailable" | "pass" | "gray" | "high_risk";
+
+/** A verifier's judgement of one staged result. It holds neither the request's text nor a key. */
+export type VerificationRecord = {
+  verificationId: string;
+  runId: string;
+  /** -1 stands for the whole document. */
+  windowIdx: number;
+  generation: number;
+  resultHash: string;
+  verifier: string;
+  model: string | null;
+  policyVersion: string;
+  decision: VerificationDecision;
+  reason: string | null;
+  answers: Record<string, unknown>;
+  summary: Record<string, unknown>;
+  inputTokens: number;
+  latencyMs: number;
+  createdAt: string;
+};
+
+/** Which memory an item became that the model had named with an id of its own inside one window. */
+export type LocalIdRecord = {
+  runId: string;
+  windowIdx: number;
+  localId: string;
+  memoryKind: MemoryKind;
+  memoryId: string;
+};
+
+const RUNS = recordTable<RunRecord>("extraction_runs", "runId", {
+  runId: plain,
+  sourceId: plain,
+  contentVersion: plain,
+  kind: plain,
+  coverage: json<Coverage>({ anchors: [] }, "coverage_json"),
+  status: plain,
+  attempt: plain,
+  ingestGeneration: plain,
+  params: json({}, "params_json"),
+  createdAt: plain,
+  startedAt: plain,
+  finishedAt: plain,
+  error: plain,
+  failKind: plain,
+});
+
+const WINDOWS = recordTable<WindowRecord>("extraction_windows", "idx", {
+  runId: plain,
+  idx: plain,
+  chunkIds: json<string[]>([], "chunk_ids_json"),
+  status: plain,
+  staged: {
+    column: "staged_json",
+    read: (stored) => parseJson<object | null>(stored, null),
+    write: (staged) => (staged ? toJson(staged) : null),
+  },
+  error: plain,
+  publishedAt: plain,
+});
+
+const VERIFICATIONS = recordTable<VerificationRecord>(
+  "extraction_verifications",
+  "verificationId",
+  {
+    verificationId: plain,
+    runId: plain,
+    windowIdx: plain,
+    generation: plain,
+    resultHash: plain,
+    verifier: plain,
+    model: plain,
+    policyVersion: plain,
+    decision: plain,
+    reason: plain,
+    answers: json({}, "answers_json"),
+    summary: json({}, "summary_json"),
+    inputTokens: plain,
+    latencyMs: plain,
+    createdAt: plain,
+  },
+);
+
+const LOCAL_IDS = recordTable<LocalIdRecord>("run_local_ids", "localId", {
+  runId: plain,
+  windowIdx: plain,
+  localId: plain,
+  memoryKind: plain,
+  memoryId: plain,
+});
+
+/** The ledger of extraction. It keeps what it is told; the run state machine decides. */
+export class SqliteRunStore {
+  readonly #db: SqlDatabase;
+  readonly #insertLocalId: SqlStatement;
+  readonly #lookupLocalId: SqlStatement;
+
+  constructor(db: SqlDatabase) {
+    this.#db = db;
+    this.#insertLocalId = db.prepare(`${LOCAL_IDS.insertSql} ON CONFLICT DO NOTHING`);
+    this.#lookupLocalId = db.prepare(
+      "SELECT * FROM run_local_ids WHERE run_id = ? AND window_idx = ? AND local_id = ?",
+    );
+  }
+
+  insertRun(run: RunRecord): void {
+    this.#db.prepare(RUNS.insertSql).run(...RUNS.toParameters(run));
+  }
+
+  getRun(runId: string): RunRecord | null {
+    const row = this.#db.prepare("SELECT * FROM extraction_runs WHERE run_id = ?").get(runId);
+    return row && RUNS.toRecord(row);
+  }
+
+  /** Each given field replaces the stored one whole, `params` and `coverage` too. */
+  updateRun(runId: string, patch: Partial<RunRecord>): void {
+    const run = this.getRun(runId);
+    if (!run) return;
+    this.#db
+      .prepare(RUNS.upsertSql(["createdAt"]))
+      .run(...RUNS.toParameters({ ...run, ...patch, runId }));
+  }
+
+  listRunsBySource(sourceId: string): RunRecord[] {
+    return this.#db
+      .prepare("SELECT * FROM extraction_runs WHERE source_id = ? ORDER BY created_at, rowid")
+      .all(sourceId)
+      .map(RUNS.toRecord);
+  }
+
+  /** In the order of creation, also within one millisecond: later records see what earlier ones left. */
+  listRunsByStatus(statuses: RunStatus[]): RunRecord[] {
+    return this.#db
+      .prepare(
+        `SELECT * FROM extraction_runs WHERE status IN (SELECT value FROM json_each(?))
+         ORDER BY created_at, rowid`,
+      )
+      .all(toJson(statuses))
+      .map(RUNS.toRecord);
+  }
+
+  latestRun(sourceId: string): RunRecord | null {
+    const row = this.#db
+      .prepare(
+        `SELECT * FROM extraction_runs WHERE source_id = ?
+         ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+      )
+      .get(sourceId);
+    return row && RUNS.toRecord(row);
+  }
+
+  upsertWindow(window: WindowRecord): void {
+    this.#db
+      .prepare(
+        `${WINDOWS.insertSql} ON CONFLICT (run_id, idx) DO UPDATE SET
+           chunk_ids_json = excluded.chunk_ids_json, status = excluded.status,
+           staged_json = excluded.staged_json, error = excluded.error,
+           published_at = excluded.published_at`,
+      )
+      .run(...WINDOWS.toParameters(window));
+  }
+
+  getWindow(runId: string, idx: number): WindowRecord | null {
+    const row = this.#db
+      .prepare("SELECT * FROM extraction_windows WHERE run_id = ? AND idx = ?")
+      .get(runId, idx);
+    return row && WINDOWS.toRecord(row);
+  }
+
+  listWindows(runId: string): WindowRecord[] {
+    return this.#db
+      .prepare("SELECT * FROM extraction_windows WHERE run_id = ? ORDER BY idx")
+      .all(runId)
+      .map(WINDOWS.toRecord);
+  }
+
+  /** Drops the windows from this index on: a shorter plan must leave none of the longer one behind. */
+  deleteWindowsFrom(runId: string, idx: number): void {
+    this.#db
+      .prepare("DELETE FROM extraction_windows WHERE run_id = ? AND idx >= ?")
+      .run(runId, idx);
+  }
+
+  insertVerification(verification: VerificationRecord): void {
+    this.#db.prepare(VERIFICATIONS.insertSql).run(...VERIFICATIONS.toParameters(verification));
+  }
+
+  listVerifications(runId: string): VerificationRecord[] {
+    return this.#db
+      .prepare(
+        `SELECT * FROM extraction_verifications WHERE run_id = ?
+         ORDER BY window_idx, created_at, rowid`,
+      )
+      .all(runId)
+      .map(VERIFICATIONS.toRecord);
+  }
+
+  /** The latest judgement of this very result, so that no verifier is asked twice. */
+  findVerification(
+    runId: string,
+    windowIdx: number,
+    resultHash: string,
+  ): VerificationRecord | null {
+    const row = this.#db
+      .prepare(
+        `SELECT * FROM extraction_verifications
+         WHERE run_id = ? AND window_idx = ? AND result_hash = ?
+         ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+      )
+      .get(runId, windowIdx, resultHash);
+    return row && VERIFICATIONS.toRecord(row);
+  }
+
+  /** The first binding of a local id stays. */
+  insertLocalId(binding: LocalIdRecord): void {
+    this.#insertLocalId.run(...LOCAL_IDS.toParameters(binding));
+  }
+
+  lookupLocalId(runId: string, windowIdx: number, localId: string): LocalIdRecord | null {
+    const row = this.#lookupLocalId.get(runId, windowIdx, localId);
+    return row && LOCAL_IDS.toRecord(row);
+  }
+
+  listLocalIds(runId: string): LocalIdRecord[] {
+    return this.#db
+      .prepare("SELECT * FROM run_local_ids WHERE run_id = ?")
+      .all(runId)
+      .map(LOCAL_IDS.toRecord);
+  }
+
+  /** Lets a replayed window of any run find the node that a merge kept. */
+  repointNode(droppedNodeId: string, keptNodeId: string): void {
+    this.#db
+      .prepare(
+        "UPDATE run_local_ids SET memory_id = ? WHERE memory_kind = 'node' AND memory_id = ?",
+      )
+      .run(keptNodeId, droppedNodeId);
+  }
+}

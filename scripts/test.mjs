@@ -1,0 +1,8 @@
+// `npm test`: first the checks, then every test. Arguments choose test files.
+import { run } from "./setup.mjs";
+
+const files = process.argv.slice(2);
+const failed =
+  (files.length === 0 && (await run("scripts/check.mjs"))) ||
+  (await run("node_modules/vitest/vitest.mjs", "run", ...files));
+process.exitCode = failed;

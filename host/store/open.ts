@@ -1,0 +1,99 @@
+import { randomUUID } from "node:crypto";
+import { statSync } from "node:fs";
+import { defineMessages, messages } from "#language";
+import { openDatabase, type SqlDatabase } from "./driver.ts";
+import { chmodSqlitePrivate } from "./private-files.ts";
+import { createSchema } from "./schema.ts";
+
+const SCHEMA_VERSION = 3;
+
+export const schemaMessages = defineMessages(
+  {
+    incompatible: (found: string | null, expected: number) =>
+      `记忆库 schema 版本 ${found ?? "未知"} 与当前程序(${expected})不兼容:已停止读写、库文件原样保留;在设置里「重建记忆库」后再用`,
+  },
+  {
+    incompatible: (found, expected) =>
+      `Memory library schema version ${found ?? "unknown"} is incompatible with this app (${expected}): reads and writes stopped, the library file is left as is. Rebuild the memory library in Settings to continue`,
+  },
+);
+
+/** The library file was made by another version of the program; it is left exactly as it is. */
+export class SchemaIncompatibleError extends Error {
+  override readonly name = "SchemaIncompatibleError";
+  readonly code = "schema_incompatible";
+  readonly dbPath: string;
+  readonly found: string | null;
+  readonly expected = SCHEMA_VERSION;
+
+  constructor(dbPath: string, found: string | null) {
+    super(messages(schemaMessages).incompatible(found, SCHEMA_VERSION));
+    this.dbPath = dbPath;
+    this.found = found;
+  }
+}
+
+const OPEN_PRAGMAS = [
+  "journal_mode = WAL",
+  "synchronous = NORMAL",
+  "mmap_size = 268435456",
+  "cache_size = -32000",
+  "foreign_keys = ON",
+  "busy_timeout = 5000",
+  "trusted_schema = OFF",
+  "secure_delete = ON",
+];
+
+/** Opens a library file, creating it when it is missing; refuses one of another schema version. */
+export function openDb(path: string): SqlDatabase {
+  const found = storedVersion(path);
+  if (found !== undefined && found !== String(SCHEMA_VERSION)) {
+    throw new SchemaIncompatibleError(path, found);
+  }
+  const db = openDatabase(path);
+  try {
+    chmodSqlitePrivate(path);
+    for (const pragma of OPEN_PRAGMAS) db.exec(`PRAGMA ${pragma}`);
+    migrate(db);
+    return db;
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+}
+
+/** Folds the log into the library file, so that the file alone holds everything. */
+export function checkpoint(db: SqlDatabase): void {
+  db.exec("PRAGMA wal_checkpoint(TRUNCATE); PRAGMA optimize");
+}
+
+/**
+ * The schema version that a library file states: null when it states none, undefined when there is
+ * no library yet. Reads without writing: closing an ordinary connection would change the file.
+ */
+export function storedVersion(path: string): string | null | undefined {
+  if (path === ":memory:" || !statSync(path, { throwIfNoEntry: false })?.size) return undefined;
+  const db = openDatabase(path, { readOnly: true });
+  try {
+    const tables = db
+      .prepare<{ name: string }>(
+        "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'",
+      )
+      .all();
+    if (tables.length === 0) return undefined;
+    if (!tables.some(({ name }) => name === "meta")) return null;
+    const version = db.prepare("SELECT value FROM meta WHERE key = 'schema_version'").get();
+    return version ? String(version["value"]) : null;
+  } finally {
+    db.close();
+  }
+}
+
+/** Brings a library up to the current schema; one that is current stays untouched. */
+export function migrate(db: SqlDatabase): void {
+  createSchema(db);
+  const addFact = db.prepare("INSERT OR IGNORE INTO meta (key, value) VALUES (?, ?)");
+  addFact.run("schema_version", String(SCHEMA_VERSION));
+  addFact.run("library_id", randomUUID());
+  addFact.run("memory_revision", "0");
+}

@@ -1,0 +1,178 @@
+import {
+  ActionStatus,
+  AssertedBy,
+  AssetClass,
+  AttributionBasis,
+  CallPolicy,
+  CallState,
+  CandidateReason,
+  EdgeStatus,
+  EvidenceLevel,
+  KIND_BY_CLASS,
+  KnowledgeState,
+  LifecycleStatus,
+  MemoryEventType,
+  NavKind,
+  Relation,
+  ResolutionState,
+  Stance,
+  SubjectKind,
+  TimePrecision,
+  TimeStatus,
+  VerificationStatus,
+  Visibility,
+} from "#vocabulary";
+import { among } from "./schema-check.ts";
+
+const kindOfClass = Object.entries(KIND_BY_CLASS)
+  .map(([assetClass, kinds]) => `(asset_class = '${assetClass}' AND kind IN ${among(kinds)})`)
+  .join(" OR ");
+
+/** The current row of every memory. The write path projects it from contributions and evidence. */
+export const memoryTables = `
+CREATE TABLE IF NOT EXISTS graph_nodes (
+  node_id TEXT NOT NULL PRIMARY KEY,
+  asset_class TEXT NOT NULL CHECK (asset_class IN ${among(AssetClass)}),
+  kind TEXT NOT NULL,
+  name TEXT NOT NULL,
+  description TEXT NOT NULL DEFAULT '',
+  anchor_id TEXT,
+  asserted_by TEXT NOT NULL DEFAULT 'unknown' CHECK (asserted_by IN ${among(AssertedBy)}),
+  asserted_name TEXT,
+  asserted_entity_id TEXT,
+  attribution_basis TEXT NOT NULL DEFAULT 'unknown' CHECK (attribution_basis IN ${among(AttributionBasis)}),
+  about_entity_ids TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(about_entity_ids)),
+  source_event_ids TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(source_event_ids)),
+  stance TEXT NOT NULL DEFAULT 'quoted' CHECK (stance IN ${among(Stance)}),
+  evidence_level TEXT NOT NULL DEFAULT 'ambiguous' CHECK (evidence_level IN ${among(EvidenceLevel)}),
+  verification_status TEXT NOT NULL DEFAULT 'unverified' CHECK (verification_status IN ${among(VerificationStatus)}),
+  lifecycle_status TEXT NOT NULL DEFAULT 'candidate' CHECK (lifecycle_status IN ${among(LifecycleStatus)}),
+  candidate_reason TEXT CHECK (candidate_reason IN ${among(CandidateReason)}),
+  user_locked_fields TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(user_locked_fields)),
+  provisional INTEGER NOT NULL DEFAULT 0 CHECK (provisional IN (0, 1)),
+  revision INTEGER NOT NULL DEFAULT 0,
+  current_version_id TEXT,
+  call_state TEXT NOT NULL DEFAULT 'standard' CHECK (call_state IN ${among(CallState)}),
+  call_policy TEXT NOT NULL DEFAULT 'normal' CHECK (call_policy IN ${among(CallPolicy)}),
+  sensitive_categories TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(sensitive_categories)),
+  superseded_by TEXT,
+  visibility TEXT NOT NULL DEFAULT 'synced' CHECK (visibility IN ${among(Visibility)}),
+  scope TEXT NOT NULL DEFAULT '{"level":"task"}' CHECK (json_valid(scope)),
+  aliases TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(aliases)),
+  contact_count INTEGER NOT NULL DEFAULT 0,
+  useful_count INTEGER NOT NULL DEFAULT 0,
+  first_contact TEXT,
+  last_contact TEXT,
+  knowledge_state TEXT CHECK (knowledge_state IN ${among(KnowledgeState)}),
+  resolution_state TEXT CHECK (resolution_state IN ${among(ResolutionState)}),
+  resolved_by TEXT,
+  voiceprint_ref TEXT,
+  domain TEXT NOT NULL DEFAULT '',
+  search_text TEXT NOT NULL DEFAULT '',
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL,
+  CHECK (${kindOfClass})
+) STRICT;
+CREATE INDEX IF NOT EXISTS graph_nodes_class_idx ON graph_nodes (asset_class, lifecycle_status);
+CREATE INDEX IF NOT EXISTS graph_nodes_anchor_idx ON graph_nodes (anchor_id);
+CREATE INDEX IF NOT EXISTS graph_nodes_call_idx ON graph_nodes (call_state, last_contact DESC);
+CREATE INDEX IF NOT EXISTS graph_nodes_updated_idx ON graph_nodes (updated_at);
+CREATE INDEX IF NOT EXISTS graph_nodes_domain_idx ON graph_nodes (domain);
+
+CREATE TABLE IF NOT EXISTS graph_edges (
+  edge_id TEXT NOT NULL PRIMARY KEY,
+  relation_id TEXT NOT NULL,
+  version INTEGER NOT NULL DEFAULT 1,
+  supersedes TEXT,
+  status TEXT NOT NULL DEFAULT 'active' CHECK (status IN ${among(EdgeStatus)}),
+  candidate_reason TEXT CHECK (candidate_reason IN ${among(CandidateReason)}),
+  provisional INTEGER NOT NULL DEFAULT 0 CHECK (provisional IN (0, 1)),
+  revision INTEGER NOT NULL DEFAULT 0,
+  current_version_id TEXT,
+  from_node_id TEXT NOT NULL,
+  to_node_id TEXT NOT NULL,
+  relation TEXT NOT NULL CHECK (relation IN ${among(Relation)}),
+  scope TEXT NOT NULL DEFAULT '{"level":"task"}' CHECK (json_valid(scope)),
+  valid_from TEXT,
+  valid_to TEXT,
+  weight REAL CHECK (weight BETWEEN 0 AND 1),
+  evidence_level TEXT CHECK (evidence_level IN ${among(EvidenceLevel)}),
+  call_policy TEXT NOT NULL DEFAULT 'normal' CHECK (call_policy IN ${among(CallPolicy)}),
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+) STRICT;
+CREATE INDEX IF NOT EXISTS graph_edges_from_idx ON graph_edges (from_node_id, status);
+CREATE INDEX IF NOT EXISTS graph_edges_to_idx ON graph_edges (to_node_id, status);
+CREATE INDEX IF NOT EXISTS graph_edges_relation_idx ON graph_edges (relation_id, version);
+
+CREATE TABLE IF NOT EXISTS memory_events (
+  event_id TEXT NOT NULL PRIMARY KEY,
+  subject_kind TEXT NOT NULL DEFAULT 'unknown' CHECK (subject_kind IN ${among(SubjectKind)}),
+  subject_id TEXT,
+  event_type TEXT NOT NULL CHECK (event_type IN ${among(MemoryEventType)}),
+  title TEXT NOT NULL,
+  body TEXT NOT NULL DEFAULT '',
+  occurred_at TEXT,
+  captured_at TEXT NOT NULL,
+  proposed_at TEXT,
+  valid_from TEXT,
+  valid_to TEXT,
+  time_precision TEXT NOT NULL DEFAULT 'unknown' CHECK (time_precision IN ${among(TimePrecision)}),
+  time_status TEXT NOT NULL DEFAULT 'unknown' CHECK (time_status IN ${among(TimeStatus)}),
+  due_at TEXT,
+  action_status TEXT CHECK (action_status IN ${among(ActionStatus)}),
+  participants TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(participants)),
+  project_id TEXT,
+  owner_id TEXT,
+  entity_id TEXT,
+  from_state TEXT,
+  to_state TEXT,
+  asserted_by TEXT NOT NULL DEFAULT 'unknown' CHECK (asserted_by IN ${among(AssertedBy)}),
+  asserted_name TEXT,
+  asserted_entity_id TEXT,
+  attribution_basis TEXT NOT NULL DEFAULT 'unknown' CHECK (attribution_basis IN ${among(AttributionBasis)}),
+  stance TEXT NOT NULL DEFAULT 'quoted' CHECK (stance IN ${among(Stance)}),
+  evidence_level TEXT NOT NULL DEFAULT 'ambiguous' CHECK (evidence_level IN ${among(EvidenceLevel)}),
+  verification_status TEXT NOT NULL DEFAULT 'unverified' CHECK (verification_status IN ${among(VerificationStatus)}),
+  lifecycle_status TEXT NOT NULL DEFAULT 'candidate' CHECK (lifecycle_status IN ${among(LifecycleStatus)}),
+  candidate_reason TEXT CHECK (candidate_reason IN ${among(CandidateReason)}),
+  user_locked_fields TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(user_locked_fields)),
+  provisional INTEGER NOT NULL DEFAULT 0 CHECK (provisional IN (0, 1)),
+  revision INTEGER NOT NULL DEFAULT 0,
+  current_version_id TEXT,
+  scope TEXT NOT NULL DEFAULT '{"level":"task"}' CHECK (json_valid(scope)),
+  source_refs TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(source_refs)),
+  sensitive_categories TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(sensitive_categories)),
+  call_policy TEXT NOT NULL DEFAULT 'normal' CHECK (call_policy IN ${among(CallPolicy)}),
+  supersedes_id TEXT,
+  visibility TEXT NOT NULL DEFAULT 'synced' CHECK (visibility IN ${among(Visibility)}),
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+) STRICT;
+CREATE INDEX IF NOT EXISTS memory_events_occurred_idx ON memory_events (occurred_at DESC);
+CREATE INDEX IF NOT EXISTS memory_events_precision_idx ON memory_events (time_status, time_precision, occurred_at DESC);
+CREATE INDEX IF NOT EXISTS memory_events_project_idx ON memory_events (project_id);
+CREATE INDEX IF NOT EXISTS memory_events_subject_idx ON memory_events (subject_kind, subject_id);
+CREATE INDEX IF NOT EXISTS memory_events_type_idx ON memory_events (event_type, occurred_at DESC);
+
+CREATE TABLE IF NOT EXISTS cluster_state (
+  node_id TEXT NOT NULL PRIMARY KEY REFERENCES graph_nodes (node_id) ON DELETE CASCADE,
+  tier TEXT NOT NULL CHECK (tier IN ${among(NavKind)}),
+  member_count INTEGER NOT NULL DEFAULT 0,
+  source_count INTEGER NOT NULL DEFAULT 0,
+  promoted_at TEXT NOT NULL,
+  frozen_until TEXT,
+  below_floor_cycles INTEGER NOT NULL DEFAULT 0,
+  last_evaluated_at TEXT NOT NULL
+) STRICT;
+
+CREATE TABLE IF NOT EXISTS graph_events (
+  event_id TEXT NOT NULL PRIMARY KEY,
+  source_id TEXT,
+  upload_id TEXT,
+  event_type TEXT NOT NULL,
+  payload TEXT NOT NULL DEFAULT '{}' CHECK (json_valid(payload)),
+  created_at TEXT NOT NULL
+) STRICT;
+CREATE INDEX IF NOT EXISTS graph_events_created_idx ON graph_events (created_at DESC);
+`;

@@ -1,0 +1,45 @@
+import type { SqlDatabase } from "./driver.ts";
+
+/**
+ * The texts of each kind that search finds. SQLite gets them already cut into tokens, because its
+ * own tokenizer takes a run of Chinese characters for one word.
+ */
+export const fullTextTables = {
+  chunk: { table: "source_chunks_fts", id: "chunk_id" },
+  node: { table: "graph_nodes_fts", id: "node_id" },
+  event: { table: "memory_events_fts", id: "event_id" },
+} as const;
+
+export type FullTextKind = keyof typeof fullTextTables;
+
+// fulltext_rows remembers where an item's full-text row stands: FTS5 can only scan for an unindexed
+// id. node_names holds the normal forms of a node's name and aliases.
+export const searchTables = `
+CREATE TABLE IF NOT EXISTS fulltext_rows (
+  row_id INTEGER PRIMARY KEY,
+  kind TEXT NOT NULL CHECK (kind IN ('chunk', 'node', 'event')),
+  item_id TEXT NOT NULL,
+  UNIQUE (kind, item_id)
+) STRICT;
+
+CREATE TABLE IF NOT EXISTS node_names (
+  node_id TEXT NOT NULL REFERENCES graph_nodes (node_id) ON DELETE CASCADE,
+  normal_name TEXT NOT NULL,
+  PRIMARY KEY (node_id, normal_name)
+) STRICT;
+CREATE INDEX IF NOT EXISTS node_names_name_idx ON node_names (normal_name);
+`;
+
+/** Creates the missing full-text tables, set to take deleted words out of the file at once. */
+export function createFullTextTables(db: SqlDatabase): void {
+  const existing = db.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?");
+  for (const { table, id } of Object.values(fullTextTables)) {
+    if (existing.get(table)) continue;
+    db.exec(`
+      CREATE VIRTUAL TABLE ${table} USING fts5(
+        ${id} UNINDEXED, tokens, tokenize = 'unicode61 remove_diacritics 2'
+      );
+      INSERT INTO ${table} (${table}, rank) VALUES ('secure-delete', 1);
+    `);
+  }
+}

@@ -4,6 +4,7 @@ import { defineConfig, type OxlintOverride } from "oxlint";
 const common = [
   "text",
   "language",
+  "catalogue",
   "vocabulary",
   "model-results",
   "memory-tools",

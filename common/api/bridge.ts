@@ -1,0 +1,104 @@
+import type { DesktopLocale } from "#catalogue";
+
+/** Where the library is served, and the token that opens it during this run of the program. */
+export interface ServerInfo {
+  origin: string;
+  token: string;
+  /** The user's home folder. */
+  home: string;
+}
+
+export interface Profile {
+  id: string;
+  name: string;
+  createdAt: string;
+}
+
+export interface ProfileList {
+  profiles: Profile[];
+  currentId: string;
+}
+
+/** What the program remembers about its user, whatever the library. */
+export interface DesktopState {
+  onboardedAt: string | null;
+  onboardingSkipped: boolean;
+  recentCwds: string[];
+  purpose: "personal" | "work" | "team" | null;
+  verifyEnabled: boolean;
+  identity: { name: string | null; avatar: string | null };
+  locale: DesktopLocale | null;
+  closeAction: "tray" | "quit" | null;
+}
+
+declare const types: unique symbol;
+
+/** A question of the window to the host. */
+export interface BridgeRequest<Args extends unknown[], Result> {
+  kind: "request";
+  channel: string;
+  /** When set, every argument must be a text; a refusal begins with this name. */
+  texts?: string;
+  [types]?: [Args, Result];
+}
+
+/** News that the host sends to the window. */
+export interface BridgePush<Payload> {
+  kind: "push";
+  channel: string;
+  [types]?: Payload;
+}
+
+function request<Args extends unknown[], Result>(
+  channel: string,
+  texts?: string,
+): BridgeRequest<Args, Result> {
+  return { kind: "request", channel: `kestrilon:${channel}`, ...(texts && { texts }) };
+}
+
+function push<Payload>(channel: string): BridgePush<Payload> {
+  return { kind: "push", channel: `kestrilon:${channel}` };
+}
+
+/**
+ * Everything that window and host say to each other besides HTTP. The page finds an object of this
+ * shape at `window.kestrilon`; the host answers with an object of the same shape.
+ */
+export const bridge = {
+  getServerInfo: request<[], ServerInfo>("server-info"),
+  openExternal: request<[url: string], void>("open-external", "openExternal"),
+  getDesktopState: request<[], DesktopState>("desktop-state"),
+  getLocale: request<[], DesktopLocale>("locale"),
+  setLocale: request<[locale: DesktopLocale], DesktopLocale>("set-locale"),
+  profiles: {
+    list: request<[], ProfileList>("profiles-list"),
+    onChange: push<ProfileList>("profiles"),
+  },
+};
+
+type Members<Table> = {
+  [Name in keyof Table]: Table[Name] extends BridgeRequest<infer Args, infer Result>
+    ? (...args: Args) => Promise<Result>
+    : Table[Name] extends BridgePush<infer Payload>
+      ? /** Returns the function that ends the listening. */
+        (listener: (payload: Payload) => void) => () => void
+      : Members<Table[Name]>;
+};
+
+/** `window.kestrilon`. */
+export type Bridge = Members<typeof bridge> & {
+  /** The operating system: "darwin", "win32" or "linux". */
+  platform: string;
+};
+
+type Answers<Table> = {
+  [
+    Name in keyof Table as Table[Name] extends BridgePush<unknown> ? never : Name
+  ]: Table[Name] extends BridgeRequest<infer Args, infer Result>
+    ? /** Arguments come from outside: each is checked before use. */
+      (...args: { [Key in keyof Args]: unknown }) => Result | Promise<Result>
+    : Answers<Table[Name]>;
+};
+
+/** What the host does for each request. */
+export type BridgeAnswers = Answers<typeof bridge>;

@@ -1,0 +1,1 @@
+export { uploadExtensionOf, uploadRejectionOf } from "./upload-rejection.ts";

@@ -1,0 +1,6 @@
+export {
+  DESKTOP_LOCALES,
+  isDesktopLocale,
+  serviceLocale,
+  type DesktopLocale,
+} from "./languages.ts";

@@ -1,0 +1,14 @@
+import type { Locale } from "#language";
+
+/** The languages of the interface: Simplified Chinese, English, Traditional Chinese. */
+export const DESKTOP_LOCALES = ["zh", "en", "zh-Hant"] as const;
+export type DesktopLocale = (typeof DESKTOP_LOCALES)[number];
+
+export function isDesktopLocale(value: unknown): value is DesktopLocale {
+  return (DESKTOP_LOCALES as readonly unknown[]).includes(value);
+}
+
+/** The language in which the services write: they know one Chinese. */
+export function serviceLocale(locale: DesktopLocale): Locale {
+  return locale === "en" ? "en" : "zh";
+}

@@ -1,1 +1,12 @@
+export {
+  bridge,
+  type Bridge,
+  type BridgeAnswers,
+  type BridgePush,
+  type BridgeRequest,
+  type DesktopState,
+  type Profile,
+  type ProfileList,
+  type ServerInfo,
+} from "./bridge.ts";
 export { uploadExtensionOf, uploadRejectionOf } from "./upload-rejection.ts";

@@ -22,14 +22,14 @@ test("the launch token never reaches the environment that child processes inheri
   expect(Object.values(process.env)).not.toContain("secret");
 });
 
+test.each(["0", "", "2.5"])("a count of %j is refused", (value) => {
+  expect(() => reloadConfig({ KESTRILON_INGEST_CONCURRENCY: value })).toThrow("INGEST_CONCURRENCY");
+});
+
 test.each([
-  ["KESTRILON_INGEST_CONCURRENCY", "0", undefined],
-  ["KESTRILON_INGEST_CONCURRENCY", "", undefined],
-  ["KESTRILON_INGEST_CONCURRENCY", "2.5", undefined],
   ["KESTRILON_EXTRACT_CONCURRENCY", "0", 4],
   ["PORT", "eight", 8787],
   ["PORT", "8080", 8080],
 ] as const)("%s set to %j", (key, value, expected) => {
-  if (expected === undefined) expect(() => reloadConfig({ [key]: value })).toThrow(key);
-  else expect(reloadConfig({ [key]: value })[key]).toBe(expected);
+  expect(reloadConfig({ [key]: value })[key]).toBe(expected);
 });

@@ -10,12 +10,13 @@ const text = defineMessages(
 
 afterEach(() => setLocaleResolver(() => "zh"));
 
+const answer = (locale: Locale | null, turns: number) =>
+  withLocale(locale, async () => {
+    for (let i = 0; i < turns; i++) await nextTurn();
+    return messages(text).found(2);
+  });
+
 test("requests that wait for each other keep their own language", async () => {
-  const answer = (locale: Locale | null, turns: number) =>
-    withLocale(locale, async () => {
-      for (let i = 0; i < turns; i++) await nextTurn();
-      return messages(text).found(2);
-    });
   expect(await Promise.all([answer("en", 2), answer("zh", 1), answer(null, 0)])).toEqual([
     "2 found",
     "找到 2 条",

@@ -1,0 +1,45 @@
+export type OverflowKind = "context_overflow" | "output_truncated";
+
+/** The host confirmed that the failure passes: wait and try again. */
+export class TransientModelError extends Error {
+  override name = "TransientModelError";
+}
+
+/** The input exceeds the model's context, or its structured output was cut off: send less text. */
+export class ModelOverflowError extends Error {
+  override name = "ModelOverflowError";
+  readonly kind: OverflowKind;
+
+  constructor(kind: OverflowKind, message: string) {
+    super(message);
+    this.kind = kind;
+  }
+}
+
+/** How vendors, compatible endpoints and coding agents refuse an input that is too long. */
+const CONTEXT_PATTERNS = [
+  /context[_ ]length[_ ]exceeded/i,
+  /maximum context length/i,
+  /prompt is too long/i,
+  /too many tokens/i,
+  /input (length|tokens?)[^.]*exceed/i,
+  /exceeds? the (model'?s? )?(maximum )?context/i,
+  /request too large/i,
+  /content too long/i,
+];
+
+const TRUNCATED_PATTERNS = [
+  /finishReason=length/,
+  /max_tokens[^.]*(reached|exceeded|hit|truncat)/i,
+  /output (limit|length)[^.]*(reached|exceeded)/i,
+  /\btruncated\b/i,
+];
+
+/** Whether a failure means too much text; engines that can't tell pass on the vendor's words. */
+export function overflowKindOf(error: unknown): OverflowKind | null {
+  if (error instanceof ModelOverflowError) return error.kind;
+  const text = error instanceof Error ? error.message : String(error);
+  if (CONTEXT_PATTERNS.some((pattern) => pattern.test(text))) return "context_overflow";
+  if (TRUNCATED_PATTERNS.some((pattern) => pattern.test(text))) return "output_truncated";
+  return null;
+}

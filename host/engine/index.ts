@@ -1,0 +1,38 @@
+export type {
+  AgentEngine,
+  CallTrace,
+  EngineChoice,
+  EngineMessage,
+  EngineResolver,
+  EngineUsage,
+  ImageInput,
+  ObjectInput,
+  ResolverOutcome,
+} from "./contract.ts";
+export {
+  currentEngineResolver,
+  engineNotConfigured,
+  EngineUnavailableError,
+  engineWaitReason,
+  resolveEngine,
+  setEngineResolver,
+} from "./engine-hook.ts";
+export {
+  ModelOverflowError,
+  overflowKindOf,
+  TransientModelError,
+  type OverflowKind,
+} from "./failures.ts";
+export { strictify, stripNulls, toJsonSchema, type JsonSchema } from "./json-schema.ts";
+export { abbreviate, promptText, usageOf } from "./model-call.ts";
+export { runWithKeySlot, withCliSlot } from "./slots.ts";
+export {
+  resolveVerifier,
+  setVerifierResolver,
+  type Verifier,
+  type VerifierResolver,
+  type VerifyAnswer,
+  type VerifyOutcome,
+  type VerifyQuestion,
+  type VerifyRequest,
+} from "./verifier.ts";

@@ -1,16 +1,28 @@
 import type {
+  ActionStatus,
   AssertedBy,
   AssetClass,
   AttributionBasis,
   ContributionOrigin,
   ContributionStatus,
   EvidenceLevel,
+  KnowledgeState,
+  MemoryEventType,
   MemoryKind,
   Relation,
+  ResolutionState,
   Scope,
   SensitiveCategory,
   Stance,
+  SubjectKind,
+  TimePrecision,
+  TimeStatus,
 } from "#vocabulary";
+import { toJson } from "./columns.ts";
+import type { SqlDatabase, SqlStatement } from "./driver.ts";
+import { groupByMemory, statusFilter, statusParameter } from "./memory-rows.ts";
+import { repointAssertion } from "./merged-references.ts";
+import { json, plain, recordTable } from "./record-table.ts";
 import type { Coverage } from "./source-records.ts";
 
 /** What one contribution says about a memory. A key that is absent says nothing; null says "none". */
@@ -41,23 +53,23 @@ export type Assertion = {
   aboutEntityIds?: string[];
   sourceEventIds?: string[];
   sensitiveCategories?: SensitiveCategory[];
-  knowledgeState?: string | null;
-  resolutionState?: string | null;
+  knowledgeState?: KnowledgeState | null;
+  resolutionState?: ResolutionState | null;
   supersedesId?: string | null;
 
-  eventType?: string | null;
-  subjectKind?: string | null;
+  eventType?: MemoryEventType | null;
+  subjectKind?: SubjectKind | null;
   subjectId?: string | null;
   title?: string | null;
   body?: string | null;
   occurredAt?: string | null;
-  timePrecision?: string | null;
-  timeStatus?: string | null;
+  timePrecision?: TimePrecision | null;
+  timeStatus?: TimeStatus | null;
   proposedAt?: string | null;
   validFrom?: string | null;
   validTo?: string | null;
   dueAt?: string | null;
-  actionStatus?: string | null;
+  actionStatus?: ActionStatus | null;
   participants?: string[];
   projectId?: string | null;
   ownerId?: string | null;
@@ -91,3 +103,174 @@ export type ContributionRecord = {
 
 /** Names one memory in any of the three tables. */
 export type MemoryRef = { memoryKind: MemoryKind; memoryId: string };
+
+const CONTRIBUTIONS = recordTable<ContributionRecord>("memory_contributions", "contribId", {
+  contribId: plain,
+  memoryKind: plain,
+  memoryId: plain,
+  runId: plain,
+  windowIdx: plain,
+  sourceId: plain,
+  contentVersion: plain,
+  coverage: json<Coverage>({ anchors: [] }, "coverage_json"),
+  origin: plain,
+  assertion: json<Assertion>({ evidenceIds: [] }, "assertion_json"),
+  status: plain,
+  createdAt: plain,
+  updatedAt: plain,
+});
+
+/** The assertions from which every memory is computed. An empty list of statuses means every status. */
+export class SqliteContributionStore {
+  readonly #db: SqlDatabase;
+  readonly #insert: SqlStatement;
+  readonly #byMemory: SqlStatement;
+  readonly #updateAssertion: SqlStatement;
+
+  constructor(db: SqlDatabase) {
+    this.#db = db;
+    this.#insert = db.prepare(CONTRIBUTIONS.insertSql);
+    this.#byMemory = db.prepare(
+      `SELECT * FROM memory_contributions
+       WHERE memory_kind = @memoryKind AND memory_id = @memoryId AND ${statusFilter}
+       ORDER BY created_at, rowid`,
+    );
+    this.#updateAssertion = db.prepare(
+      "UPDATE memory_contributions SET assertion_json = ?, updated_at = ? WHERE contrib_id = ?",
+    );
+  }
+
+  insert(contribution: ContributionRecord): void {
+    this.#insert.run(...CONTRIBUTIONS.toParameters(contribution));
+  }
+
+  get(contribId: string): ContributionRecord | null {
+    const row = this.#db
+      .prepare("SELECT * FROM memory_contributions WHERE contrib_id = ?")
+      .get(contribId);
+    return row && CONTRIBUTIONS.toRecord(row);
+  }
+
+  listByMemory(
+    memoryKind: MemoryKind,
+    memoryId: string,
+    statuses?: ContributionStatus[],
+  ): ContributionRecord[] {
+    return this.#byMemory
+      .all({ memoryKind, memoryId, statuses: statusParameter(statuses) })
+      .map(CONTRIBUTIONS.toRecord);
+  }
+
+  /** The contributions of many memories in one query; a memory without any is left out. */
+  listByMemories(
+    memoryKind: MemoryKind,
+    memoryIds: string[],
+    statuses?: ContributionStatus[],
+  ): Map<string, ContributionRecord[]> {
+    const rows = this.#db
+      .prepare(
+        `SELECT * FROM memory_contributions
+         WHERE memory_kind = @memoryKind AND memory_id IN (SELECT value FROM json_each(@memoryIds))
+           AND ${statusFilter}
+         ORDER BY created_at, rowid`,
+      )
+      .all({ memoryKind, memoryIds: toJson(memoryIds), statuses: statusParameter(statuses) });
+    return groupByMemory(rows.map(CONTRIBUTIONS.toRecord));
+  }
+
+  listByRun(runId: string, statuses?: ContributionStatus[]): ContributionRecord[] {
+    return this.#listWhere("run_id", runId, statuses);
+  }
+
+  listBySource(sourceId: string, statuses?: ContributionStatus[]): ContributionRecord[] {
+    return this.#listWhere("source_id", sourceId, statuses);
+  }
+
+  memoryIdsByRun(runId: string): MemoryRef[] {
+    return this.#memoriesWhere("run_id", runId);
+  }
+
+  memoryIdsBySource(sourceId: string): MemoryRef[] {
+    return this.#memoriesWhere("source_id", sourceId);
+  }
+
+  /** The edges that the topic graph's own linking still upholds. */
+  graphLinkEdgeIds(): Set<string> {
+    const rows = this.#db
+      .prepare<{ memory_id: string }>(
+        `SELECT DISTINCT memory_id FROM memory_contributions
+         WHERE origin = 'system' AND memory_kind = 'edge' AND status IN ('active', 'provisional')
+           AND json_extract(assertion_json, '$.attributes.graphLink.phase') = 'link'`,
+      )
+      .all();
+    return new Set(rows.map((row) => row.memory_id));
+  }
+
+  setStatus(contribIds: string[], status: ContributionStatus, at: string): void {
+    this.#db
+      .prepare(
+        `UPDATE memory_contributions SET status = ?, updated_at = ?
+         WHERE contrib_id IN (SELECT value FROM json_each(?))`,
+      )
+      .run(status, at, toJson(contribIds));
+  }
+
+  updateAssertion(contribId: string, assertion: Assertion, at: string): void {
+    this.#updateAssertion.run(toJson(assertion), at, contribId);
+  }
+
+  /**
+   * After a merge: live assertions that refer to the dropped node now refer to the kept one, and
+   * corrections of its contributions to the contributions that replaced them. Quotes and history stay.
+   * Returns the memories that changed.
+   */
+  repointNodeReferences(
+    droppedNodeId: string,
+    keptNodeId: string,
+    newContribIds: ReadonlyMap<string, string>,
+    at: string,
+  ): MemoryRef[] {
+    // Contribution ids are only ever referred to by corrections, so one scan finds all that may change.
+    const candidates = this.#db
+      .prepare(
+        `SELECT * FROM memory_contributions
+         WHERE status IN ('active', 'provisional')
+           AND (instr(assertion_json, ?) OR instr(assertion_json, '"attributionCorrection"'))
+         ORDER BY rowid`,
+      )
+      .all(droppedNodeId)
+      .map(CONTRIBUTIONS.toRecord);
+    const changed = new Map<string, MemoryRef>();
+    for (const { contribId, memoryKind, memoryId, assertion } of candidates) {
+      const repointed = repointAssertion(assertion, droppedNodeId, keptNodeId, newContribIds);
+      if (!repointed) continue;
+      this.updateAssertion(contribId, repointed, at);
+      changed.set(`${memoryKind} ${memoryId}`, { memoryKind, memoryId });
+    }
+    return [...changed.values()];
+  }
+
+  #listWhere(
+    column: "run_id" | "source_id",
+    id: string,
+    statuses: ContributionStatus[] | undefined,
+  ): ContributionRecord[] {
+    return this.#db
+      .prepare(
+        `SELECT * FROM memory_contributions WHERE ${column} = @id AND ${statusFilter}
+         ORDER BY created_at, rowid`,
+      )
+      .all({ id, statuses: statusParameter(statuses) })
+      .map(CONTRIBUTIONS.toRecord);
+  }
+
+  #memoriesWhere(column: "run_id" | "source_id", id: string): MemoryRef[] {
+    return this.#db
+      .prepare<MemoryRef>(
+        `SELECT DISTINCT memory_kind AS memoryKind, memory_id AS memoryId
+         FROM memory_contributions WHERE ${column} = ?`,
+      )
+      .all(id)
+      .map((row) => ({ ...row }));
+  }
+}

@@ -5,6 +5,11 @@ import type {
   MemoryKind,
   SpeakerRole,
 } from "#vocabulary";
+import { parseJson, toJson } from "./columns.ts";
+import type { MemoryRef } from "./contributions.ts";
+import type { SqlDatabase, SqlRow, SqlStatement } from "./driver.ts";
+import { groupByMemory, statusFilter, statusParameter } from "./memory-rows.ts";
+import { plain, recordTable } from "./record-table.ts";
 
 /** What backs a contribution: a quote, a user's action or an inference. */
 export type EvidenceRecord = {
@@ -28,3 +33,171 @@ export type EvidenceRecord = {
   status: EvidenceStatus;
   createdAt: string;
 };
+
+/** The record as the table holds it: a span takes two columns. */
+type EvidenceRow = Omit<EvidenceRecord, "span"> & {
+  spanStart: number | null;
+  spanEnd: number | null;
+};
+
+const EVIDENCE = recordTable<EvidenceRow>("memory_evidence", "evidenceId", {
+  evidenceId: plain,
+  kind: plain,
+  memoryKind: plain,
+  memoryId: plain,
+  contribId: plain,
+  memoryRevision: plain,
+  sourceId: plain,
+  contentVersion: plain,
+  chunkId: plain,
+  spanStart: plain,
+  spanEnd: plain,
+  quote: plain,
+  matchStatus: plain,
+  speakerRole: plain,
+  snapshotId: plain,
+  status: plain,
+  createdAt: plain,
+});
+
+/** A memory together with every source that its active evidence comes from. */
+export type MemorySources = MemoryRef & { sourceIds: string[] };
+
+/** What backs the contributions. An empty list of statuses means every status. */
+export class SqliteEvidenceStore {
+  readonly #db: SqlDatabase;
+  readonly #insert: SqlStatement;
+  readonly #byMemory: SqlStatement;
+
+  constructor(db: SqlDatabase) {
+    this.#db = db;
+    this.#insert = db.prepare(
+      `${EVIDENCE.insertSql} ON CONFLICT (evidence_id) DO UPDATE SET
+         status = excluded.status, memory_revision = excluded.memory_revision`,
+    );
+    this.#byMemory = db.prepare(
+      `SELECT * FROM memory_evidence
+       WHERE memory_kind = @memoryKind AND memory_id = @memoryId AND ${statusFilter}
+       ORDER BY created_at, rowid`,
+    );
+  }
+
+  /** Evidence that exists already only takes the new status and revision. */
+  insertMany(evidence: EvidenceRecord[]): void {
+    for (const { span, ...rest } of evidence) {
+      const row = { ...rest, spanStart: span?.[0] ?? null, spanEnd: span?.[1] ?? null };
+      this.#insert.run(...EVIDENCE.toParameters(row));
+    }
+  }
+
+  get(evidenceId: string): EvidenceRecord | null {
+    return this.getMany([evidenceId]).get(evidenceId) ?? null;
+  }
+
+  /** By id; unknown ids are left out. */
+  getMany(evidenceIds: string[]): Map<string, EvidenceRecord> {
+    const records = this.#db
+      .prepare(
+        "SELECT * FROM memory_evidence WHERE evidence_id IN (SELECT value FROM json_each(?))",
+      )
+      .all(toJson(evidenceIds))
+      .map(readEvidence);
+    return new Map(records.map((record) => [record.evidenceId, record]));
+  }
+
+  listByMemory(
+    memoryKind: MemoryKind,
+    memoryId: string,
+    statuses?: EvidenceStatus[],
+  ): EvidenceRecord[] {
+    return this.#byMemory
+      .all({ memoryKind, memoryId, statuses: statusParameter(statuses) })
+      .map(readEvidence);
+  }
+
+  /** The evidence of many memories in one query; a memory without any is left out. */
+  listByMemories(
+    memoryKind: MemoryKind,
+    memoryIds: string[],
+    statuses?: EvidenceStatus[],
+  ): Map<string, EvidenceRecord[]> {
+    const rows = this.#db
+      .prepare(
+        `SELECT * FROM memory_evidence
+         WHERE memory_kind = @memoryKind AND memory_id IN (SELECT value FROM json_each(@memoryIds))
+           AND ${statusFilter}
+         ORDER BY created_at, rowid`,
+      )
+      .all({ memoryKind, memoryIds: toJson(memoryIds), statuses: statusParameter(statuses) });
+    return groupByMemory(rows.map(readEvidence));
+  }
+
+  listByContrib(contribId: string): EvidenceRecord[] {
+    return this.#listWhere("contrib_id", contribId);
+  }
+
+  listByChunk(chunkId: string): EvidenceRecord[] {
+    return this.#listWhere("chunk_id", chunkId);
+  }
+
+  listBySource(sourceId: string): EvidenceRecord[] {
+    return this.#listWhere("source_id", sourceId);
+  }
+
+  setStatus(evidenceIds: string[], status: EvidenceStatus): void {
+    this.#db
+      .prepare(
+        `UPDATE memory_evidence SET status = ?
+         WHERE evidence_id IN (SELECT value FROM json_each(?))`,
+      )
+      .run(status, toJson(evidenceIds));
+  }
+
+  /** Puts `text` in the place of the quote, for what must not be read any more. */
+  scrubQuote(evidenceId: string, text: string): void {
+    this.#db
+      .prepare("UPDATE memory_evidence SET quote = ? WHERE evidence_id = ?")
+      .run(text, evidenceId);
+  }
+
+  /** Returns how much evidence moved. */
+  repointContrib(fromContribId: string, toContribId: string): number {
+    return this.#db
+      .prepare("UPDATE memory_evidence SET contrib_id = ? WHERE contrib_id = ?")
+      .run(toContribId, fromContribId).changes;
+  }
+
+  /** The memories that rest on any of the sources; their lists name the other sources too. */
+  memoriesTouchingSources(sourceIds: string[]): MemorySources[] {
+    return this.#db
+      .prepare(
+        `WITH touched AS (
+           SELECT DISTINCT memory_kind, memory_id FROM memory_evidence
+           WHERE source_id IN (SELECT value FROM json_each(?)) AND status = 'active'
+         )
+         SELECT touched.memory_kind, touched.memory_id,
+           json_group_array(DISTINCT evidence.source_id) AS source_ids
+         FROM touched CROSS JOIN memory_evidence AS evidence USING (memory_kind, memory_id)
+         WHERE evidence.status = 'active' AND evidence.source_id IS NOT NULL
+         GROUP BY touched.memory_kind, touched.memory_id`,
+      )
+      .all(toJson(sourceIds))
+      .map((row) => ({
+        memoryKind: row.memory_kind as MemoryKind,
+        memoryId: row.memory_id as string,
+        sourceIds: parseJson<string[]>(row.source_ids, []),
+      }));
+  }
+
+  #listWhere(column: "contrib_id" | "chunk_id" | "source_id", id: string): EvidenceRecord[] {
+    return this.#db
+      .prepare(`SELECT * FROM memory_evidence WHERE ${column} = ? ORDER BY created_at, rowid`)
+      .all(id)
+      .map(readEvidence);
+  }
+}
+
+function readEvidence(row: SqlRow): EvidenceRecord {
+  const { spanStart, spanEnd, ...rest } = EVIDENCE.toRecord(row);
+  return { ...rest, span: spanStart === null || spanEnd === null ? null : [spanStart, spanEnd] };
+}

@@ -1,4 +1,6 @@
 import type { MemoryKind } from "#vocabulary";
+import type { SqlDatabase, SqlStatement } from "./driver.ts";
+import { json, plain, recordTable } from "./record-table.ts";
 
 /** A memory's row as one revision wrote it. */
 export type VersionRecord = {
@@ -11,3 +13,44 @@ export type VersionRecord = {
   reason: string;
   createdAt: string;
 };
+
+const VERSIONS = recordTable<VersionRecord>("memory_versions", "versionId", {
+  versionId: plain,
+  memoryKind: plain,
+  memoryId: plain,
+  revision: plain,
+  projection: json({}, "projection_json"),
+  derivedFromContribs: json<string[]>([], "derived_from_contribs_json"),
+  reason: plain,
+  createdAt: plain,
+});
+
+/** The history of every memory's row; rows are only ever added. */
+export class SqliteVersionStore {
+  readonly #db: SqlDatabase;
+  readonly #insert: SqlStatement;
+
+  constructor(db: SqlDatabase) {
+    this.#db = db;
+    this.#insert = db.prepare(VERSIONS.insertSql);
+  }
+
+  insert(version: VersionRecord): void {
+    this.#insert.run(...VERSIONS.toParameters(version));
+  }
+
+  /** The newest first. */
+  list(memoryKind: MemoryKind, memoryId: string, limit = 50): VersionRecord[] {
+    return this.#db
+      .prepare(
+        `SELECT * FROM memory_versions WHERE memory_kind = ? AND memory_id = ?
+         ORDER BY revision DESC, rowid DESC LIMIT ?`,
+      )
+      .all(memoryKind, memoryId, Math.max(1, limit))
+      .map(VERSIONS.toRecord);
+  }
+
+  latest(memoryKind: MemoryKind, memoryId: string): VersionRecord | null {
+    return this.list(memoryKind, memoryId, 1)[0] ?? null;
+  }
+}

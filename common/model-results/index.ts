@@ -1,0 +1,18 @@
+export {
+  AssetChange,
+  AssetChangeStrict,
+  ClassificationEstimate,
+  EvidenceQuote,
+} from "./asset-change.ts";
+export {
+  AssetResult,
+  AssetResultStrict,
+  Consumed,
+  DictionaryCandidate,
+  DictionaryDraft,
+  DroppedAsset,
+  EdgeChange,
+  MemoryEventChange,
+} from "./asset-result.ts";
+export { DictionaryDecision, IngestConsolidation, TagDecision } from "./ingest-consolidation.ts";
+export { normalizeAssetResult } from "./repair-result.ts";

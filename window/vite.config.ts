@@ -1,0 +1,15 @@
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+export default defineConfig({
+  root: import.meta.dirname,
+  base: "./",
+  plugins: [react(), tailwindcss()],
+  build: {
+    outDir: "../dist/window",
+    emptyOutDir: true,
+    target: "esnext",
+    modulePreload: { polyfill: false },
+  },
+});

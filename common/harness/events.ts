@@ -253,7 +253,10 @@ export type SessionEventOf<Type extends EventBody["type"]> = Extract<SessionEven
 
 const isExtType = (type: unknown) => typeof type === "string" && type.startsWith("ext/");
 
-/** Checks a body before it is stored and after it is read: fills in defaults and drops undeclared fields; throws the validator's error. */
+/**
+ * Checks a body before it is stored and after it is read: fills in defaults and drops undeclared fields.
+ * Throws the validator's error.
+ */
 export function parseStoredEventBody(raw: unknown): EventBody {
   const type = typeof raw === "object" && raw !== null && "type" in raw ? raw.type : undefined;
   return isExtType(type) ? ExtEventBody.parse(raw) : KnownEventBody.parse(raw);

@@ -1,0 +1,63 @@
+import { defineMessages, messages } from "#language";
+import type { ModelFailureKind } from "./notices.ts";
+
+const failureText = defineMessages(
+  {
+    busy: "模型服务暂时繁忙，请稍后重试。",
+    rate_limit: "模型服务请求较多，请稍后重试。",
+    timeout: "等待模型回复超时，请稍后重试。",
+    connection: "网络连接中断，请检查网络后重试。",
+    auth: "API key 无效或没有权限，请在「设置 → 模型接入」中检查。",
+    context: "当前对话内容超出了模型的处理范围，请压缩对话或新建对话后重试。",
+    rejected: "模型服务未能处理这次内容，请调整内容后重试。",
+    request: "模型未能接受这次请求，请调整内容或更换模型后重试。",
+    service: "模型服务暂时不可用，请稍后重试。",
+    unknown: "这次回复未能完成，请稍后重试。",
+    partial: "已保留收到的回复，后续内容未能完成。",
+    cliLogin: (cli: string, command: string) =>
+      `本机 ${cli} 未登录或登录已过期，请在终端运行 ${command} 登录后重试。`,
+  },
+  {
+    busy: "The model service is busy. Please try again later.",
+    rate_limit: "The model service is receiving too many requests. Please try again later.",
+    timeout: "The model took too long to respond. Please try again later.",
+    connection: "The connection was interrupted. Check your network and try again.",
+    auth: "The API key is invalid or lacks permission. Check Settings → Model access.",
+    context:
+      "This conversation exceeds the model’s context limit. Compact it or start a new conversation.",
+    rejected: "The model could not process this content. Adjust it and try again.",
+    request: "The model could not accept this request. Adjust the content or choose another model.",
+    service: "The model service is temporarily unavailable. Please try again later.",
+    unknown: "The reply could not be completed. Please try again.",
+    partial: "The received reply has been kept; the remaining reply could not be completed.",
+    cliLogin: (cli: string, command: string) =>
+      `${cli} on this computer is not signed in or the sign-in has expired. Run ${command} in a terminal, then try again.`,
+  },
+);
+
+/** What the user reads when a model call failed; `partial` when some of the reply had already arrived. */
+export function modelFailureText(kind: ModelFailureKind, partial: boolean): string {
+  const text = messages(failureText);
+  return partial ? `${text[kind]} ${text.partial}` : text[kind];
+}
+
+export const cliLoginFailureText = (agent: string, command: string): string =>
+  messages(failureText).cliLogin(agent, command);
+
+const LOGIN_FAILURE = new RegExp(
+  [
+    "not logged in",
+    "please run /login",
+    "run `?(?:claude|codex) login",
+    "please log ?in",
+    "oauth (?:session|token)[^.\\r\\n]*(?:expired|revoked|invalid)",
+    "failed to authenticate",
+    "refresh[ _]token[^.\\r\\n]*(?:expired|invalid|revoked)",
+    "authentication_failed",
+    "invalid api key · please run",
+  ].join("|"),
+);
+
+/** Whether a coding agent's error says that it is not signed in on this computer. */
+export const isCliLoginFailure = (error: string): boolean =>
+  LOGIN_FAILURE.test(error.toLowerCase());

@@ -1,0 +1,166 @@
+import type { ModelFailureKind } from "./notices.ts";
+
+export interface ModelErrorInfo {
+  kind: Exclude<ModelFailureKind, "unknown"> | null;
+  /** The innermost message found in the failure. */
+  message: string | null;
+  code: string | null;
+  /** Present when the failure is a complete sentence of this program, to be shown as it stands. */
+  userMessage?: string;
+}
+
+/** What the layers of a failure say, in the order they were found. */
+interface Evidence {
+  texts: string[];
+  statuses: number[];
+  upstreamStatuses: number[];
+  codes: string[];
+  message: string | null;
+  /** The answer came through a relay, so its status says nothing about the user's own key. */
+  relayed: boolean;
+}
+
+const OWN_MESSAGES = [
+  "本机 Codex 版本",
+  "本机 Claude Code 版本",
+  "本机 Codex 未安装",
+  "本机 Claude Code 未安装",
+  "该模型的厂商",
+  "模型重试后仍未给出有效答复",
+  "The provider for this model ",
+  "The installed Codex is not compatible",
+  "No API key configured for ",
+  "The default model belongs to ",
+];
+
+const MAX_DEPTH = 6;
+const MAX_TEXT = 32_000;
+
+/**
+ * Why a model call failed, whatever shape the failure has: vendors' clients turn HTTP errors into texts, and a relay
+ * wraps the upstream's status and body in an answer of its own.
+ */
+export function modelErrorInfo(failure: unknown): ModelErrorInfo {
+  const found = gather(failure);
+  const { message } = found;
+  const code = found.codes[0] ?? null;
+  const text = typeof failure === "string" ? failure : (message ?? "");
+  if (OWN_MESSAGES.some((start) => text.startsWith(start))) {
+    return { kind: null, message, code, userMessage: text };
+  }
+  return { kind: kindOf(found), message, code };
+}
+
+function gather(failure: unknown): Evidence {
+  const found: Evidence = {
+    texts: [],
+    statuses: [],
+    upstreamStatuses: [],
+    codes: [],
+    message: null,
+    relayed: false,
+  };
+  const seen = new Set<unknown>();
+
+  function walk(value: unknown, depth: number): void {
+    if (value === null || value === undefined || depth > MAX_DEPTH || seen.has(value)) return;
+    seen.add(value);
+    if (typeof value === "string") walkText(value, depth);
+    else if (typeof value === "object" && !Array.isArray(value))
+      walkObject(value as Record<string, unknown>, depth);
+  }
+
+  function walkText(text: string, depth: number): void {
+    found.texts.push(text.slice(0, MAX_TEXT));
+    const status = /^\s*(?:[a-z_]+:\s*)?([45]\d\d)\b/i.exec(text)?.[1];
+    if (status) found.statuses.push(Number(status));
+    const upstream = /(?:上游返回|upstream returned)\s*([45]\d\d)/i.exec(text)?.[1];
+    if (upstream) {
+      found.upstreamStatuses.push(Number(upstream));
+      found.relayed = true;
+    }
+    const start = text.indexOf("{");
+    const end = text.lastIndexOf("}");
+    if (start >= 0 && end > start) walk(jsonOf(text.slice(start, end + 1)), depth + 1);
+  }
+
+  function walkObject(object: Record<string, unknown>, depth: number): void {
+    for (const status of [object["status"], object["statusCode"]]) {
+      if (typeof status === "number" && status >= 400 && status < 600) found.statuses.push(status);
+    }
+    if (typeof object["upstream_status"] === "number") {
+      found.upstreamStatuses.push(object["upstream_status"]);
+      found.relayed = true;
+    }
+    if (object["code"] === "upstream_error") found.relayed = true;
+    for (const code of [object["code"], object["type"]]) {
+      if (typeof code === "string") found.codes.push(code);
+    }
+    for (const key of ["message", "error", "cause", "body", "responseBody"]) {
+      const value = object[key];
+      if (typeof value === "string") found.message = value;
+      walk(value, depth + 1);
+    }
+  }
+
+  walk(failure, 0);
+  return found;
+}
+
+function jsonOf(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+const CONTEXT =
+  /context[_ ]length[_ ]exceeded|context[_ ]overflow|maximum context length|context (?:window|length).*(?:exceed|limit)|prompt (?:is )?too long|上下文.{0,12}(?:超出|过长)/;
+const REJECTED =
+  /prompt was flagged|usage polic|content[ _](?:policy|filter|management|moderation)|data_inspection_failed|inappropriate content|safety system|内容审核|内容安全|敏感内容/;
+const BUSY =
+  /overload|service[ _]unavailable|(?:service|server)s? (?:is |are )?(?:(?:currently|temporarily|too) )*busy|temporarily unavailable|服务繁忙|服务器繁忙/;
+const RATE_LIMIT = /rate[ _]limit|too many requests|请求过于频繁/;
+// A stream that stalled, not a program that is not installed.
+const TIMEOUT = /timeout|timed out|(?<!in)stall|请求超时|等待.{0,8}超时/;
+const AUTH = /api key|unauthorized|authentication|permission denied|invalid x-api-key/;
+const REQUEST = /invalid[ _]request|unsupported.{0,30}(?:model|parameter)/;
+const CONNECTION =
+  /econnreset|econnrefused|econnaborted|enotfound|enetunreach|ehostunreach|enetdown|ehostdown|etimedout|epipe|eai_again|network|fetch failed|failed to fetch|terminated|socket|other side closed|connection error|err_connection|und_err_|连接被拒绝/;
+
+/** The first rule that holds decides: what the vendor says outright comes before what its status suggests. */
+function kindOf({
+  texts,
+  codes,
+  statuses,
+  upstreamStatuses,
+  relayed,
+}: Evidence): ModelErrorInfo["kind"] {
+  const text = [...texts, ...codes].join(" ").toLowerCase();
+  const status = upstreamStatuses[0] ?? statuses[0] ?? 0;
+  const is = (...expected: number[]) => expected.includes(status);
+
+  if (!relayed && is(401, 403)) return "auth";
+  if (CONTEXT.test(text)) return "context";
+  if (REJECTED.test(text)) return "rejected";
+  if (is(503, 529) || BUSY.test(text)) return "busy";
+  if (is(429) || RATE_LIMIT.test(text)) return "rate_limit";
+  if (is(408, 504) || TIMEOUT.test(text)) return "timeout";
+  if ((relayed && is(401, 402, 403)) || status >= 500) return "service";
+  if (AUTH.test(text)) return "auth";
+  if (is(400, 404, 422) || REQUEST.test(text)) return "request";
+  if (CONNECTION.test(text)) return "connection";
+  return null;
+}
+
+/** A failure's text as it may be shown and copied: credentials are masked. */
+export function redactErrorDetails(text: string): string {
+  return text
+    .replace(/\bBearer\s+[a-z0-9._~+/-]+/gi, "Bearer [REDACTED]")
+    .replace(/\bsk[-_][A-Za-z0-9_-]{8,}/g, "[REDACTED]")
+    .replace(
+      /((?:api[_ -]?key|access[_ -]?token|authorization)["']?\s*[:=]\s*["']?)[^\s"',;{}]+/gi,
+      "$1[REDACTED]",
+    );
+}

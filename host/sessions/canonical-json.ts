@@ -1,0 +1,20 @@
+import { createHash } from "node:crypto";
+
+/** JSON in which equal values have equal texts: the members of every object are sorted by name. */
+export function canonicalJson(value: unknown): string {
+  const text = JSON.stringify(value) as string | undefined;
+  // An absent value gets a text that no JSON value has.
+  return text === undefined ? "undefined" : write(JSON.parse(text));
+}
+
+// Written by hand because objects list number-like names first, whatever order they were given.
+function write(value: unknown): string {
+  if (typeof value !== "object" || value === null) return JSON.stringify(value);
+  if (Array.isArray(value)) return `[${value.map(write).join(",")}]`;
+  const members = Object.entries(value).toSorted(([a], [b]) => (a < b ? -1 : 1));
+  return `{${members.map(([name, member]) => `${JSON.stringify(name)}:${write(member)}`).join(",")}}`;
+}
+
+/** The digest by which an approval is bound to the arguments it was given for. */
+export const argumentsHash = (args: unknown): string =>
+  createHash("sha256").update(canonicalJson(args)).digest("hex");

@@ -1,0 +1,2 @@
+export { argumentsHash, canonicalJson } from "./canonical-json.ts";
+export { realpathDeep } from "./real-path.ts";

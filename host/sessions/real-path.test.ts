@@ -1,0 +1,22 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { realpathDeep } from "#sessions";
+
+test("links are followed whether or not the file exists", () => {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), "real-path-")));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  mkdirSync(join(root, "work"));
+  mkdirSync(join(root, "other"));
+  symlinkSync("../other", join(root, "work", "folder"));
+  symlinkSync("../other/new.txt", join(root, "work", "dangling"));
+  symlinkSync("loop", join(root, "work", "loop"));
+
+  expect(realpathDeep(join(root, "work", "a", "b.txt"))).toBe(join(root, "work", "a", "b.txt"));
+  expect(realpathDeep(join(root, "work", "folder", "a", "b.txt"))).toBe(
+    join(root, "other", "a", "b.txt"),
+  );
+  expect(realpathDeep(join(root, "work", "dangling"))).toBe(join(root, "other", "new.txt"));
+  expect(realpathDeep(join(root, "work", "loop", "x"))).toContain("loop");
+});

@@ -1,0 +1,28 @@
+import { readlinkSync, realpathSync } from "node:fs";
+import { basename, dirname, join, resolve } from "node:path";
+
+/**
+ * The real path of a file that may not exist yet: its nearest existing folder is resolved, the missing rest kept.
+ * A link to a missing file is followed too, since writing through it would make the file at the link's target.
+ */
+export function realpathDeep(path: string, links = 40): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    const parent = dirname(path);
+    if (parent === path || links === 0) return path;
+    const folder = realpathDeep(parent, links);
+    const target = linkTarget(path);
+    return target === undefined
+      ? join(folder, basename(path))
+      : realpathDeep(resolve(folder, target), links - 1);
+  }
+}
+
+function linkTarget(path: string): string | undefined {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return undefined;
+  }
+}

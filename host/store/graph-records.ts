@@ -17,6 +17,8 @@ import type {
   VerificationStatus,
   Visibility,
 } from "#vocabulary";
+import { parseJson } from "./columns.ts";
+import { flag, json, orElse, plain, recordTable } from "./record-table.ts";
 
 /** The current row of a memory that is not a dated event; computed from its contributions. */
 export type NodeRecord = {
@@ -105,6 +107,15 @@ export type EdgeRecord = {
 
 export type KnownName = { nodeId: string; name: string; aliases: string[]; kind: string };
 
+export type KnownNameRow = Omit<KnownName, "aliases"> & { aliases: string };
+
+/** The columns of a `KnownNameRow`. */
+export const KNOWN_NAME = "node_id AS nodeId, name, aliases, kind";
+
+export function toKnownName({ nodeId, name, aliases, kind }: KnownNameRow): KnownName {
+  return { nodeId, name, aliases: parseJson<string[]>(aliases, []), kind };
+}
+
 /** One entry of the audit trail of writes on the graph's side. */
 export type GraphAuditEvent = {
   sourceId?: string | null;
@@ -113,3 +124,69 @@ export type GraphAuditEvent = {
   payload: unknown;
   createdAt: string;
 };
+
+export const NODES = recordTable<NodeRecord, NodeInput>("graph_nodes", "nodeId", {
+  nodeId: plain,
+  assetClass: plain,
+  kind: plain,
+  name: plain,
+  description: plain,
+  anchorId: plain,
+  assertedBy: plain,
+  assertedName: plain,
+  assertedEntityId: plain,
+  attributionBasis: orElse("unknown"),
+  aboutEntityIds: json([]),
+  sourceEventIds: json([]),
+  stance: plain,
+  evidenceLevel: plain,
+  verificationStatus: plain,
+  lifecycleStatus: plain,
+  candidateReason: plain,
+  userLockedFields: json([]),
+  provisional: flag,
+  revision: plain,
+  currentVersionId: plain,
+  callState: plain,
+  callPolicy: plain,
+  sensitiveCategories: json([]),
+  supersededBy: plain,
+  visibility: plain,
+  scope: json({ level: "task" }),
+  aliases: json([]),
+  contactCount: plain,
+  usefulCount: plain,
+  firstContact: plain,
+  lastContact: plain,
+  knowledgeState: plain,
+  resolutionState: plain,
+  resolvedBy: plain,
+  voiceprintRef: plain,
+  domain: plain,
+  searchText: plain,
+  createdAt: plain,
+  updatedAt: plain,
+});
+
+export const EDGES = recordTable<EdgeRecord>("graph_edges", "edgeId", {
+  edgeId: plain,
+  relationId: plain,
+  version: plain,
+  supersedes: plain,
+  status: plain,
+  candidateReason: plain,
+  provisional: flag,
+  revision: plain,
+  currentVersionId: plain,
+  fromNodeId: plain,
+  toNodeId: plain,
+  relation: plain,
+  scope: json({ level: "task" }),
+  validFrom: plain,
+  validTo: plain,
+  weight: plain,
+  evidenceLevel: plain,
+  callPolicy: plain,
+  createdAt: plain,
+  updatedAt: plain,
+});

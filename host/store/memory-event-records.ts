@@ -16,6 +16,7 @@ import type {
   VerificationStatus,
   Visibility,
 } from "#vocabulary";
+import { flag, json, orElse, plain, recordTable } from "./record-table.ts";
 
 /** A source that currently supports an event. */
 export type EventSourceRef = { refKind: "source"; sourceId: string; chunkId: string | null };
@@ -76,3 +77,48 @@ type EventFieldsWithDefault = "subjectKind" | "subjectId" | "assertedEntityId" |
 /** An event as it is written: what nobody has settled yet may be left out. */
 export type MemoryEventInput = Omit<MemoryEventRecord, EventFieldsWithDefault> &
   Partial<Pick<MemoryEventRecord, EventFieldsWithDefault>>;
+
+export const EVENTS = recordTable<MemoryEventRecord, MemoryEventInput>("memory_events", "eventId", {
+  eventId: plain,
+  subjectKind: orElse("unknown"),
+  subjectId: plain,
+  eventType: plain,
+  title: plain,
+  body: plain,
+  occurredAt: plain,
+  capturedAt: plain,
+  proposedAt: plain,
+  validFrom: plain,
+  validTo: plain,
+  timePrecision: plain,
+  timeStatus: plain,
+  dueAt: plain,
+  actionStatus: plain,
+  participants: json([]),
+  projectId: plain,
+  ownerId: plain,
+  entityId: plain,
+  fromState: plain,
+  toState: plain,
+  assertedBy: plain,
+  assertedName: plain,
+  assertedEntityId: plain,
+  attributionBasis: orElse("unknown"),
+  stance: plain,
+  evidenceLevel: plain,
+  verificationStatus: plain,
+  lifecycleStatus: plain,
+  candidateReason: plain,
+  userLockedFields: json([]),
+  provisional: flag,
+  revision: plain,
+  currentVersionId: plain,
+  scope: json({ level: "task" }),
+  sourceRefs: json([]),
+  sensitiveCategories: json([]),
+  callPolicy: plain,
+  supersedesId: plain,
+  visibility: plain,
+  createdAt: plain,
+  updatedAt: plain,
+});

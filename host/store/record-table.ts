@@ -1,5 +1,5 @@
 import { fromBool, parseJson, toBool, toJson } from "./columns.ts";
-import type { SqlInput, SqlRow, SqlValue } from "./driver.ts";
+import type { SqlDatabase, SqlInput, SqlRow, SqlValue } from "./driver.ts";
 
 /** How one field of a record is kept in its column. */
 export type ColumnForm<T> = {
@@ -16,10 +16,12 @@ export const flag: ColumnForm<boolean> = { read: toBool, write: fromBool };
 
 /** A JSON column; an absent value and damaged text both count as the fallback. */
 export function json<T>(fallback: T, column?: string): ColumnForm<T> {
+  const fallbackText = toJson(fallback);
   return {
     ...(column && { column }),
-    read: (stored) => parseJson(stored, structuredClone(fallback)),
-    write: (value) => toJson(value === undefined ? fallback : value),
+    // Each reader gets a fallback of its own: records are changed in place.
+    read: (stored) => parseJson<T | undefined>(stored, undefined) ?? JSON.parse(fallbackText),
+    write: (value) => (value === undefined ? fallbackText : toJson(value)),
   };
 }
 
@@ -27,6 +29,8 @@ export function json<T>(fallback: T, column?: string): ColumnForm<T> {
 export function orElse<T extends SqlValue>(value: T): ColumnForm<T> {
   return { read: (stored) => stored as T, write: (given) => (given === undefined ? value : given) };
 }
+
+type Column = { field: string; column: string; form: ColumnForm<unknown> | undefined };
 
 type Forms<R> = { [Field in keyof R]-?: typeof plain | ColumnForm<R[Field]> };
 
@@ -36,9 +40,10 @@ export type RecordTable<R, Input = R> = {
   readonly insertSql: string;
   /** The same, but an existing row is overwritten, except for its key and the fields to keep. */
   upsertSql(keep: readonly (keyof R)[]): string;
-  columnOf(field: keyof R): string;
+  /** Writes only these fields of one row; absent ones stay as they are. */
+  update(db: SqlDatabase, id: string, fields: Partial<R>): void;
   toParameters(record: Input): SqlInput[];
-  toRecord(row: SqlRow): R;
+  readonly toRecord: (row: SqlRow) => R;
 };
 
 /** `Input` is what callers may hand in, when that leaves out fields which the forms fill. */
@@ -47,8 +52,10 @@ export function recordTable<R extends object, Input extends Partial<R> = R>(
   key: keyof R & string,
   forms: Forms<R>,
 ): RecordTable<R, Input> {
-  const columns = Object.entries<typeof plain | ColumnForm<never>>(forms).map(([field, form]) => {
-    const special = form === plain ? undefined : (form as ColumnForm<unknown>);
+  const columns = Object.entries(
+    forms as { [field: string]: typeof plain | ColumnForm<unknown> },
+  ).map(([field, form]): Column => {
+    const special = form === plain ? undefined : form;
     return { field, column: special?.column ?? snakeCase(field), form: special };
   });
   const columnOf = (field: keyof R) => columns.find((each) => each.field === field)!.column;
@@ -62,12 +69,16 @@ export function recordTable<R extends object, Input extends Partial<R> = R>(
         .map(({ column }) => `${column} = excluded.${column}`);
       return `${insertSql} ON CONFLICT (${columnOf(key)}) DO UPDATE SET ${overwritten.join(", ")}`;
     },
-    columnOf,
-    toParameters: (record) =>
-      columns.map(({ field, form }) => {
-        const value = record[field as keyof Input];
-        return form ? form.write(value) : (value as SqlInput);
-      }),
+    update(db, id, fields) {
+      const given = columns.filter(({ field }) => fields[field as keyof R] !== undefined);
+      if (given.length === 0) return;
+      const changes = given.map(({ column }) => `${column} = ?`).join(", ");
+      db.prepare(`UPDATE ${table} SET ${changes} WHERE ${columnOf(key)} = ?`).run(
+        ...given.map((column) => parameterOf(column, fields)),
+        id,
+      );
+    },
+    toParameters: (record) => columns.map((column) => parameterOf(column, record)),
     toRecord(row) {
       const record: Record<string, unknown> = {};
       for (const { field, column, form } of columns) {
@@ -77,6 +88,11 @@ export function recordTable<R extends object, Input extends Partial<R> = R>(
       return record as R;
     },
   };
+}
+
+function parameterOf({ field, form }: Column, record: object): SqlInput {
+  const value = (record as Record<string, unknown>)[field];
+  return form ? form.write(value) : (value as SqlInput);
 }
 
 function snakeCase(field: string): string {

@@ -13,7 +13,8 @@ export const fullTextTables = {
 export type FullTextKind = keyof typeof fullTextTables;
 
 // fulltext_rows remembers where an item's full-text row stands: FTS5 can only scan for an unindexed
-// id. node_names holds the normal forms of a node's name and aliases.
+// id. node_names holds the normal forms of a node's name and aliases, similar_name_keys what entities
+// with nearly the same name have in common (see names.ts).
 export const searchTables = `
 CREATE TABLE IF NOT EXISTS fulltext_rows (
   row_id INTEGER PRIMARY KEY,
@@ -28,6 +29,13 @@ CREATE TABLE IF NOT EXISTS node_names (
   PRIMARY KEY (node_id, normal_name)
 ) STRICT;
 CREATE INDEX IF NOT EXISTS node_names_name_idx ON node_names (normal_name);
+
+CREATE TABLE IF NOT EXISTS similar_name_keys (
+  node_id TEXT NOT NULL REFERENCES graph_nodes (node_id) ON DELETE CASCADE,
+  name_key TEXT NOT NULL,
+  PRIMARY KEY (node_id, name_key)
+) STRICT, WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS similar_name_keys_key_idx ON similar_name_keys (name_key);
 `;
 
 /** Creates the missing full-text tables, set to take deleted words out of the file at once. */

@@ -9,6 +9,7 @@ import type {
   TextOrigin,
   TitleOrigin,
 } from "#vocabulary";
+import { json, orElse, plain, recordTable } from "./record-table.ts";
 
 /** One rename of a record. */
 export type TitleChange = {
@@ -99,3 +100,55 @@ export type ChunkRecord = {
   fingerprint: string | null;
   createdAt: string;
 };
+
+export const SOURCES = recordTable<SourceRecord>("sources", "sourceId", {
+  sourceId: plain,
+  mediaType: plain,
+  ingestVia: plain,
+  docFormat: plain,
+  originalFilename: plain,
+  userTitle: plain,
+  generatedTitle: plain,
+  titleOrigin: plain,
+  titleHistory: json([]),
+  uri: plain,
+  mime: plain,
+  sizeBytes: plain,
+  contentHash: plain,
+  originStatus: plain,
+  durationSec: plain,
+  wordCount: plain,
+  chunkCount: plain,
+  pipelineStats: json({}),
+  sensitiveFlags: json([]),
+  scope: json({ level: "task" }),
+  originSessionId: plain,
+  contentVersion: plain,
+  coverage: json({ anchors: [] }, "coverage_json"),
+  capturedAt: plain,
+  createdAt: plain,
+  updatedAt: plain,
+});
+
+export const CAPTURES = recordTable<SourceCapture>("source_captures", "captureId", {
+  captureId: plain,
+  sourceId: plain,
+  ingestVia: plain,
+  capturedAt: plain,
+  note: orElse(""),
+});
+
+export const CHUNKS = recordTable<ChunkRecord>("source_chunks", "chunkId", {
+  chunkId: plain,
+  sourceId: plain,
+  contentVersion: plain,
+  ordinal: plain,
+  anchor: json({}),
+  content: plain,
+  textOrigin: plain,
+  speakerRole: plain,
+  summary: plain,
+  keywords: json([]),
+  fingerprint: plain,
+  createdAt: plain,
+});

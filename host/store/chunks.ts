@@ -1,0 +1,107 @@
+import { LISTED, pageLimit } from "./conditions.ts";
+import type { SqlDatabase, SqlParameters, SqlStatement } from "./driver.ts";
+import { FullTextIndex } from "./fulltext.ts";
+import { CHUNKS, type ChunkRecord } from "./source-records.ts";
+import { tokenizeForIndex } from "./tokenizer.ts";
+
+export type ChunkPage = {
+  contentVersion?: number | undefined;
+  /** Only chunks behind this ordinal. */
+  after?: number | undefined;
+  limit?: number | undefined;
+};
+
+/** The text of the records, in pieces; what the evidence of memories quotes. */
+export class SqliteChunkStore {
+  readonly #db: SqlDatabase;
+  readonly #fullText: FullTextIndex;
+  readonly #get: SqlStatement;
+  readonly #upsert: SqlStatement;
+
+  constructor(db: SqlDatabase) {
+    this.#db = db;
+    this.#fullText = new FullTextIndex(db, "chunk");
+    this.#get = db.prepare("SELECT * FROM source_chunks WHERE chunk_id = ?");
+    this.#upsert = db.prepare(CHUNKS.upsertSql(["createdAt"]));
+  }
+
+  get(chunkId: string): ChunkRecord | null {
+    const row = this.#get.get(chunkId);
+    return row && CHUNKS.toRecord(row);
+  }
+
+  getMany(chunkIds: readonly string[]): Map<string, ChunkRecord> {
+    const found = this.#select(`WHERE chunk_id IN ${LISTED}`, JSON.stringify(chunkIds));
+    return new Map(found.map((chunk) => [chunk.chunkId, chunk]));
+  }
+
+  /** A source's chunks in their order, of its current content version unless the page names one. */
+  listBySource(sourceId: string, page: ChunkPage = {}): ChunkRecord[] {
+    const version = page.contentVersion ?? this.currentVersion(sourceId);
+    const ofVersion = "WHERE source_id = ? AND content_version = ?";
+    if (page.after === undefined && page.limit === undefined) {
+      return this.#select(`${ofVersion} ORDER BY ordinal`, sourceId, version);
+    }
+    return this.#select(
+      `${ofVersion} AND ordinal > ? ORDER BY ordinal LIMIT ?`,
+      sourceId,
+      version,
+      page.after ?? -1,
+      pageLimit(page.limit ?? 50, 500),
+    );
+  }
+
+  currentVersion(sourceId: string): number {
+    const source = this.#db
+      .prepare<{ content_version: number }>(
+        "SELECT content_version FROM sources WHERE source_id = ?",
+      )
+      .get(sourceId);
+    return source?.content_version ?? 1;
+  }
+
+  /** Writes all of them or none. An existing chunk is overwritten, except for its creation time. */
+  insertMany(chunks: readonly ChunkRecord[]): void {
+    this.#db.transaction(() => {
+      for (const chunk of chunks) {
+        this.#upsert.run(...CHUNKS.toParameters(chunk));
+        this.#fullText.put(chunk.chunkId, tokenizeForIndex(chunk.content));
+      }
+    });
+  }
+
+  /** Deletes a source's chunks, of one content version when it is given, and tells how many. */
+  deleteBySource(sourceId: string, contentVersion?: number): number {
+    return this.#db.transaction(() => {
+      const deleted = this.#db
+        .prepare<{ chunk_id: string }>(
+          `DELETE FROM source_chunks WHERE source_id = @sourceId
+           AND (@contentVersion IS NULL OR content_version = @contentVersion) RETURNING chunk_id`,
+        )
+        .all({ sourceId, contentVersion });
+      for (const { chunk_id } of deleted) this.#fullText.remove(chunk_id);
+      return deleted.length;
+    });
+  }
+
+  /** The chunk stays readable, but search no longer finds it. */
+  dropFts(chunkId: string): void {
+    this.#fullText.remove(chunkId);
+  }
+
+  /** Replaces a chunk's text, for redaction. */
+  rewriteContent(chunkId: string, content: string): void {
+    this.#db.transaction(() => {
+      const sql = "UPDATE source_chunks SET content = ? WHERE chunk_id = ?";
+      if (this.#db.prepare(sql).run(content, chunkId).changes === 0) return;
+      this.#fullText.put(chunkId, tokenizeForIndex(content));
+    });
+  }
+
+  #select(rest: string, ...parameters: SqlParameters): ChunkRecord[] {
+    return this.#db
+      .prepare(`SELECT * FROM source_chunks ${rest}`)
+      .all(...parameters)
+      .map(CHUNKS.toRecord);
+  }
+}

@@ -1,0 +1,256 @@
+import type { AssetClass, CallState, EdgeStatus, LifecycleStatus, Scope } from "#vocabulary";
+import { parseJson, toJson } from "./columns.ts";
+import { Conditions, LISTED, pageLimit } from "./conditions.ts";
+import type { SqlDatabase, SqlParameters, SqlStatement } from "./driver.ts";
+import { FullTextIndex } from "./fulltext.ts";
+import { EDGES, KNOWN_NAME, NODES, toKnownName } from "./graph-records.ts";
+import type {
+  EdgeRecord,
+  GraphAuditEvent,
+  KnownName,
+  KnownNameRow,
+  NodeInput,
+  NodeRecord,
+} from "./graph-records.ts";
+import { deriveRelationId, newId, nowIso } from "./ids.ts";
+import { EntityNames } from "./names.ts";
+import { tokenizeForIndex } from "./tokenizer.ts";
+
+const MOST_NODES = 20_000;
+const MOST_EDGES = 50_000;
+
+export type NodeQuery = {
+  /** An empty list matches nothing. */
+  assetClass?: AssetClass | readonly AssetClass[] | undefined;
+  /** An empty list matches nothing. */
+  lifecycleStatus?: LifecycleStatus | readonly LifecycleStatus[] | undefined;
+  /** An empty list filters nothing. */
+  callState?: readonly CallState[] | undefined;
+  domain?: string | undefined;
+  anchorId?: string | undefined;
+  includeHidden?: boolean | undefined;
+  limit?: number | undefined;
+};
+
+/** What may change between two projections of a node. */
+const PATCHABLE = [
+  "callState",
+  "callPolicy",
+  "visibility",
+  "contactCount",
+  "usefulCount",
+  "firstContact",
+  "lastContact",
+  "anchorId",
+  "domain",
+] as const satisfies (keyof NodeRecord)[];
+
+/** Knowledge, cognition, entities and topics, and the relations between them. */
+export class SqliteGraphStore {
+  /** Entities by their names. */
+  readonly names: EntityNames;
+  readonly #db: SqlDatabase;
+  readonly #fullText: FullTextIndex;
+  readonly #getNode: SqlStatement;
+  readonly #writeNode: SqlStatement;
+  readonly #getEdge: SqlStatement;
+  readonly #writeEdge: SqlStatement;
+  readonly #versionsOfRelation: SqlStatement;
+
+  constructor(db: SqlDatabase) {
+    this.#db = db;
+    this.names = new EntityNames(db);
+    this.#fullText = new FullTextIndex(db, "node");
+    this.#getNode = db.prepare("SELECT * FROM graph_nodes WHERE node_id = ?");
+    this.#writeNode = db.prepare(NODES.upsertSql(["createdAt"]));
+    this.#getEdge = db.prepare("SELECT * FROM graph_edges WHERE edge_id = ?");
+    this.#writeEdge = db.prepare(EDGES.upsertSql(["createdAt"]));
+    this.#versionsOfRelation = db.prepare(
+      "SELECT * FROM graph_edges WHERE relation_id = ? ORDER BY version",
+    );
+  }
+
+  getNode(nodeId: string): NodeRecord | null {
+    const row = this.#getNode.get(nodeId);
+    return row && NODES.toRecord(row);
+  }
+
+  getNodes(nodeIds: readonly string[]): Map<string, NodeRecord> {
+    const found = this.#selectNodes(`WHERE node_id IN ${LISTED}`, JSON.stringify(nodeIds));
+    return new Map(found.map((node) => [node.nodeId, node]));
+  }
+
+  /** The nodes that changed last come first. */
+  listNodes(query: NodeQuery = {}): NodeRecord[] {
+    const { assetClass, lifecycleStatus, callState = [], domain, anchorId } = query;
+    const conditions = new Conditions();
+    if (assetClass) conditions.add(`asset_class IN ${LISTED}`, listText(assetClass));
+    if (lifecycleStatus) conditions.add(`lifecycle_status IN ${LISTED}`, listText(lifecycleStatus));
+    if (callState.length > 0) conditions.add(`call_state IN ${LISTED}`, listText(callState));
+    if (domain) conditions.add("domain = ?", domain);
+    if (anchorId) conditions.add("anchor_id = ?", anchorId);
+    if (!query.includeHidden) conditions.add("visibility <> 'hidden'");
+    return this.#selectNodes(
+      `WHERE ${conditions.sql} ORDER BY updated_at DESC LIMIT ?`,
+      ...conditions.parameters,
+      pageLimit(query.limit ?? 500, MOST_NODES),
+    );
+  }
+
+  /** The visible graph. An edge may lead to a node that is not among these. */
+  readGraph(): { nodes: NodeRecord[]; edges: EdgeRecord[] } {
+    return {
+      nodes: this.listNodes({ limit: MOST_NODES }),
+      edges: this.#selectEdges(
+        "WHERE status IN ('active', 'candidate') ORDER BY rowid LIMIT ?",
+        MOST_EDGES,
+      ),
+    };
+  }
+
+  /** Writes a node whole, except for its creation time; from now on it is found by the index text. */
+  writeNode(node: NodeInput, indexText: string): void {
+    this.#db.transaction(() => {
+      this.#writeNode.run(...NODES.toParameters(node));
+      this.names.write(node);
+      this.#fullText.put(node.nodeId, tokenizeForIndex(indexText));
+    });
+  }
+
+  /** Changes what no projection decides; every other field is ignored. */
+  patchNode(nodeId: string, fields: Partial<NodeRecord>): void {
+    const changes = PATCHABLE.filter((field) => fields[field] !== undefined);
+    if (changes.length === 0) return;
+    const patch = Object.fromEntries(changes.map((field) => [field, fields[field]]));
+    NODES.update(this.#db, nodeId, { ...patch, updatedAt: nowIso() });
+  }
+
+  setCallState(nodeId: string, callState: CallState): void {
+    this.patchNode(nodeId, { callState });
+  }
+
+  /** Counts one more use of each node. */
+  touch(nodeIds: readonly string[], at: string): void {
+    const touch = this.#db.prepare(
+      `UPDATE graph_nodes SET contact_count = contact_count + 1, last_contact = @at,
+       first_contact = coalesce(first_contact, @at), updated_at = @at WHERE node_id = @nodeId`,
+    );
+    this.#db.transaction(() => {
+      for (const nodeId of nodeIds) touch.run({ nodeId, at });
+    });
+  }
+
+  /** Deletes a node with all its edges. */
+  deleteNode(nodeId: string): void {
+    this.#db.transaction(() => {
+      this.#db
+        .prepare("DELETE FROM graph_edges WHERE from_node_id = @nodeId OR to_node_id = @nodeId")
+        .run({ nodeId });
+      this.#fullText.remove(nodeId);
+      this.#db.prepare("DELETE FROM graph_nodes WHERE node_id = ?").run(nodeId);
+    });
+  }
+
+  getEdge(edgeId: string): EdgeRecord | null {
+    const row = this.#getEdge.get(edgeId);
+    return row && EDGES.toRecord(row);
+  }
+
+  /** The edges from and to a node, newest first. */
+  listEdges(nodeId: string, options: { status?: EdgeStatus } = {}): EdgeRecord[] {
+    return this.#selectEdges(
+      `WHERE (from_node_id = @nodeId OR to_node_id = @nodeId) AND status = @status
+       ORDER BY created_at DESC`,
+      { nodeId, status: options.status ?? "active" },
+    );
+  }
+
+  /** The newest version of a relation. The scope is the compact JSON of one in canonical order. */
+  findRelation(
+    fromNodeId: string,
+    toNodeId: string,
+    relation: string,
+    scopeJson: string,
+  ): EdgeRecord | null {
+    const scope = parseJson<Scope>(scopeJson, { level: "task" });
+    const relationId = deriveRelationId(fromNodeId, toNodeId, relation, scope);
+    return this.listEdgeVersions(relationId).at(-1) ?? null;
+  }
+
+  /** Writes an edge whole, except for its creation time. */
+  writeEdge(edge: EdgeRecord): void {
+    this.#writeEdge.run(...EDGES.toParameters(edge));
+  }
+
+  /** The oldest version first. */
+  listEdgeVersions(relationId: string): EdgeRecord[] {
+    return this.#versionsOfRelation.all(relationId).map(EDGES.toRecord);
+  }
+
+  retireEdge(edgeId: string, status: EdgeStatus): void {
+    EDGES.update(this.#db, edgeId, { status, updatedAt: nowIso() });
+  }
+
+  deleteEdge(edgeId: string): void {
+    this.#db.prepare("DELETE FROM graph_edges WHERE edge_id = ?").run(edgeId);
+  }
+
+  /**
+   * What the nodes of a class are called, hidden ones too. The same library always gives the same
+   * order, whenever its nodes were written: the list enters prompts.
+   */
+  listNamesFor(assetClass: AssetClass): KnownName[] {
+    return this.#db
+      .prepare<KnownNameRow>(
+        `SELECT ${KNOWN_NAME} FROM graph_nodes
+         WHERE asset_class = ? AND lifecycle_status <> 'superseded' ORDER BY name, node_id`,
+      )
+      .all(assetClass)
+      .map(toKnownName);
+  }
+
+  /** The nodes that this one is known to be another name of. */
+  aliasTargets(nodeId: string): string[] {
+    return this.#db
+      .prepare<{ to_node_id: string }>(
+        `SELECT to_node_id FROM graph_edges
+         WHERE from_node_id = ? AND status = 'active' AND relation = 'alias_of'`,
+      )
+      .all(nodeId)
+      .map((row) => row.to_node_id);
+  }
+
+  appendAuditEvent(event: GraphAuditEvent): void {
+    this.#db
+      .prepare(
+        `INSERT INTO graph_events (event_id, source_id, upload_id, event_type, payload, created_at)
+         VALUES (?, ?, ?, ?, ?, ?)`,
+      )
+      .run(
+        newId("gev"),
+        event.sourceId,
+        event.uploadId,
+        event.eventType,
+        toJson(event.payload),
+        event.createdAt,
+      );
+  }
+
+  #selectNodes(rest: string, ...parameters: SqlParameters): NodeRecord[] {
+    return this.#db
+      .prepare(`SELECT * FROM graph_nodes ${rest}`)
+      .all(...parameters)
+      .map(NODES.toRecord);
+  }
+
+  #selectEdges(rest: string, ...parameters: SqlParameters): EdgeRecord[] {
+    return this.#db
+      .prepare(`SELECT * FROM graph_edges ${rest}`)
+      .all(...parameters)
+      .map(EDGES.toRecord);
+  }
+}
+
+function listText(value: string | readonly string[]): string {
+  return JSON.stringify([value].flat());
+}

@@ -1,0 +1,153 @@
+import type { MemoryEventType, ZoomLevel } from "#vocabulary";
+import { Conditions, LISTED, pageLimit } from "./conditions.ts";
+import type { SqlDatabase, SqlParameters, SqlStatement } from "./driver.ts";
+import { BOUND, FLOATING, lasting, readMemoryPage, USERS_EVENTS } from "./event-pages.ts";
+import type { MemoryListQuery, MemoryPage } from "./event-pages.ts";
+import { OCCURRED_KEY, precisionsAt, VALID_FROM_KEY } from "./event-times.ts";
+import { FullTextIndex } from "./fulltext.ts";
+import { nowIso } from "./ids.ts";
+import { EVENTS, type MemoryEventInput, type MemoryEventRecord } from "./memory-event-records.ts";
+import { tokenizeForIndex } from "./tokenizer.ts";
+
+export type TimelineQuery = {
+  before?: string | undefined;
+  after?: string | undefined;
+  eventType?: MemoryEventType | undefined;
+  projectId?: string | undefined;
+  zoom?: ZoomLevel | undefined;
+  limit?: number | undefined;
+};
+
+/** Dated memories. The user's own make up the timeline; other people's belong to their profiles. */
+export class SqliteMemoryStore {
+  readonly #db: SqlDatabase;
+  readonly #fullText: FullTextIndex;
+  readonly #get: SqlStatement;
+  readonly #write: SqlStatement;
+
+  constructor(db: SqlDatabase) {
+    this.#db = db;
+    this.#fullText = new FullTextIndex(db, "event");
+    this.#get = db.prepare("SELECT * FROM memory_events WHERE event_id = ?");
+    this.#write = db.prepare(EVENTS.upsertSql(["capturedAt", "createdAt"]));
+  }
+
+  get(eventId: string): MemoryEventRecord | null {
+    const row = this.#get.get(eventId);
+    return row && EVENTS.toRecord(row);
+  }
+
+  getMany(eventIds: readonly string[]): Map<string, MemoryEventRecord> {
+    const found = this.#select(`WHERE event_id IN ${LISTED}`, JSON.stringify(eventIds));
+    return new Map(found.map((event) => [event.eventId, event]));
+  }
+
+  /** The user's events with a settled time, newest first. */
+  timeline(query: TimelineQuery = {}): MemoryEventRecord[] {
+    const { before, after, eventType, projectId, zoom } = query;
+    const conditions = new Conditions().add(`${USERS_EVENTS} AND ${BOUND}`);
+    if (before) conditions.add(`${OCCURRED_KEY} < julianday(?)`, before);
+    if (after) conditions.add(`${OCCURRED_KEY} >= julianday(?)`, after);
+    if (eventType) conditions.add("event_type = ?", eventType);
+    if (projectId) conditions.add("project_id = ?", projectId);
+    if (zoom) conditions.add(`time_precision IN ${LISTED}`, precisionsAt(zoom));
+    return this.#select(
+      `WHERE ${conditions.sql} ORDER BY ${OCCURRED_KEY} DESC, event_id DESC LIMIT ?`,
+      ...conditions.parameters,
+      pageLimit(query.limit ?? 50, 20_000),
+    );
+  }
+
+  /** One page of the timeline, of the events without a settled time, or of those that lasted. */
+  listPage(query: MemoryListQuery): MemoryPage {
+    return readMemoryPage(this.#db, query);
+  }
+
+  /** The user's events without a settled time, last captured first. */
+  floating(options: { limit?: number } = {}): MemoryEventRecord[] {
+    return this.#select(
+      `WHERE ${USERS_EVENTS} AND ${FLOATING} ORDER BY captured_at DESC LIMIT ?`,
+      pageLimit(options.limit ?? 100, 1000),
+    );
+  }
+
+  /** Events that wait for the user to say whose they are. */
+  unassignedSubjects(limit = 100): MemoryEventRecord[] {
+    return this.#select(
+      `WHERE subject_kind = 'unknown' AND lifecycle_status IN ('active', 'candidate')
+       AND visibility <> 'hidden' ORDER BY created_at DESC, event_id LIMIT ?`,
+      pageLimit(limit, 1000),
+    );
+  }
+
+  /** The events of an entity, for its profile. */
+  bySubject(entityId: string, limit = 100): MemoryEventRecord[] {
+    return this.#select(
+      `WHERE subject_kind = 'entity' AND subject_id = ? AND lifecycle_status = 'active'
+       AND visibility <> 'hidden' ORDER BY occurred_at DESC LIMIT ?`,
+      entityId,
+      pageLimit(limit, 500),
+    );
+  }
+
+  /** The user's events that lasted and touch this stretch of time, by their start. */
+  intervals(options: { from?: string; to?: string } = {}): MemoryEventRecord[] {
+    const conditions = lasting(options);
+    return this.#select(
+      `WHERE ${conditions.sql} ORDER BY ${VALID_FROM_KEY}, event_id`,
+      ...conditions.parameters,
+    );
+  }
+
+  /** The events that rest on a source, whoever's they are, hidden ones too. */
+  listBySourceRef(sourceId: string, limit = 20): MemoryEventRecord[] {
+    return this.#select(
+      `WHERE lifecycle_status IN ('active', 'candidate') AND instr(source_refs, ?) > 0
+       ORDER BY occurred_at DESC LIMIT ?`,
+      JSON.stringify(sourceId),
+      limit,
+    );
+  }
+
+  /** When the user's timeline begins, as the material put it. */
+  earliestOccurredAt(): string | null {
+    return this.#db
+      .prepare<{ earliest: string | null }>(
+        `SELECT min(occurred_at) AS earliest FROM memory_events
+         WHERE ${USERS_EVENTS} AND time_status = 'bound'`,
+      )
+      .get()!.earliest;
+  }
+
+  /** Writes an event whole, except for its first times; from now on it is found by the index text. */
+  writeEvent(event: MemoryEventInput, indexText: string): void {
+    this.#db.transaction(() => {
+      this.#write.run(...EVENTS.toParameters(event));
+      this.#fullText.put(event.eventId, tokenizeForIndex(indexText));
+    });
+  }
+
+  /** Changes the call policy and the visibility; every other field is left to the projection. */
+  patchEvent(eventId: string, fields: Partial<MemoryEventRecord>): void {
+    const { callPolicy, visibility } = fields;
+    if (callPolicy === undefined && visibility === undefined) return;
+    EVENTS.update(this.#db, eventId, { callPolicy, visibility, updatedAt: nowIso() });
+  }
+
+  deleteEvent(eventId: string): void {
+    this.#db.transaction(() => {
+      this.#db
+        .prepare("UPDATE memory_events SET supersedes_id = NULL WHERE supersedes_id = ?")
+        .run(eventId);
+      this.#fullText.remove(eventId);
+      this.#db.prepare("DELETE FROM memory_events WHERE event_id = ?").run(eventId);
+    });
+  }
+
+  #select(rest: string, ...parameters: SqlParameters): MemoryEventRecord[] {
+    return this.#db
+      .prepare(`SELECT * FROM memory_events ${rest}`)
+      .all(...parameters)
+      .map(EVENTS.toRecord);
+  }
+}

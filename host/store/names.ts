@@ -1,0 +1,111 @@
+import { normalizeName } from "#text";
+import type { EntityKind } from "#vocabulary";
+import { LISTED } from "./conditions.ts";
+import type { SqlDatabase, SqlStatement } from "./driver.ts";
+import { KNOWN_NAME, toKnownName } from "./graph-records.ts";
+import type { KnownName, KnownNameRow, NodeRecord } from "./graph-records.ts";
+import { shortHash } from "./ids.ts";
+
+/**
+ * Finds entities by name among any number of them. Names are asked for and kept in their normal form;
+ * superseded entities no longer count.
+ */
+export class EntityNames {
+  readonly #forgetNames: SqlStatement;
+  readonly #forgetKeys: SqlStatement;
+  readonly #addName: SqlStatement;
+  readonly #addKey: SqlStatement;
+  readonly #called: SqlStatement<KnownNameRow>;
+  readonly #maybeSimilar: SqlStatement<KnownNameRow>;
+
+  constructor(db: SqlDatabase) {
+    this.#forgetNames = db.prepare("DELETE FROM node_names WHERE node_id = ?");
+    this.#forgetKeys = db.prepare("DELETE FROM similar_name_keys WHERE node_id = ?");
+    this.#addName = db.prepare("INSERT INTO node_names (node_id, normal_name) VALUES (?, ?)");
+    this.#addKey = db.prepare(
+      "INSERT OR IGNORE INTO similar_name_keys (node_id, name_key) VALUES (?, ?)",
+    );
+    const entitiesAmong = (nodeIds: string) =>
+      db.prepare<KnownNameRow>(
+        `SELECT ${KNOWN_NAME} FROM graph_nodes WHERE node_id IN (${nodeIds})
+         AND +asset_class = 'entity' AND kind = ? AND +lifecycle_status <> 'superseded'
+         ORDER BY name, node_id LIMIT ?`,
+      );
+    this.#called = entitiesAmong(`SELECT node_id FROM node_names WHERE normal_name IN ${LISTED}`);
+    this.#maybeSimilar = entitiesAmong(
+      `SELECT node_id FROM similar_name_keys WHERE name_key IN ${LISTED}`,
+    );
+  }
+
+  /** The entities with one of these names or aliases, by name and id. */
+  called(names: readonly string[], kind: EntityKind, limit = 1000): KnownName[] {
+    return this.#called.all(JSON.stringify(names), kind, limit).map(toKnownName);
+  }
+
+  /**
+   * Every entity with a name that shares at least nine tenths of its character pairs with one of these,
+   * and some with fewer: the caller compares. Names of fewer than three pairs are not looked for.
+   */
+  maybeSimilar(names: readonly string[], kind: EntityKind, limit = 1000): KnownName[] {
+    const keys = names.flatMap(keysToFind);
+    return this.#maybeSimilar.all(JSON.stringify(keys), kind, limit).map(toKnownName);
+  }
+
+  /** Keeps the names of a node that has just been written. All classes are found by exact name. */
+  write(node: Pick<NodeRecord, "nodeId" | "assetClass" | "name" | "aliases">): void {
+    this.#forgetNames.run(node.nodeId);
+    this.#forgetKeys.run(node.nodeId);
+    for (const name of new Set([node.name, ...node.aliases].map(normalizeName))) {
+      if (name === "") continue;
+      this.#addName.run(node.nodeId, name);
+      if (node.assetClass !== "entity") continue;
+      for (const key of keysOf(name)) this.#addKey.run(node.nodeId, key);
+    }
+  }
+}
+
+// Similar names are found without comparing them all: the pairs of a name are dealt into groups by a
+// fixed rule, and there is one group more than pairs in which a similar name can differ. So at least
+// one group is the same in both names, and each group's digest is a key under which the name is kept.
+
+const FEWEST_PAIRS = 3;
+
+/** The pairs of neighbouring characters in a name; a lone character stands for itself. */
+export function nameShingles(name: string): Set<string> {
+  const characters = Array.from(name);
+  if (characters.length < 2) return new Set(characters);
+  return new Set(characters.slice(1).map((character, at) => characters[at]! + character));
+}
+
+function groupsFor(pairs: number): number {
+  return Math.floor(pairs / 9) + 1;
+}
+
+function keysOf(name: string): string[] {
+  const pairs = nameShingles(name);
+  return pairs.size < FEWEST_PAIRS ? [] : groupKeys(pairs, groupsFor(pairs.size));
+}
+
+/** A similar name can have a tenth more or fewer pairs, and then another number of groups. */
+function keysToFind(name: string): string[] {
+  const pairs = nameShingles(name);
+  if (pairs.size < FEWEST_PAIRS) return [];
+  const fewest = groupsFor(Math.ceil((pairs.size * 9) / 10));
+  const most = groupsFor(Math.floor((pairs.size * 10) / 9));
+  const keys: string[] = [];
+  for (let groups = fewest; groups <= most; groups++) keys.push(...groupKeys(pairs, groups));
+  return keys;
+}
+
+function groupKeys(pairs: Set<string>, count: number): string[] {
+  const groups: string[][] = Array.from({ length: count }, () => []);
+  for (const pair of [...pairs].toSorted()) groups[groupOf(pair, count)]!.push(pair);
+  return groups.map((group, index) => shortHash(`${count} ${index} ${group.join(" ")}`));
+}
+
+/** Spreads pairs evenly, also those of successive numbers. */
+function groupOf(pair: string, count: number): number {
+  let mixed = 0;
+  for (const character of pair) mixed = Math.imul(mixed ^ character.codePointAt(0)!, 0x9e3779b1);
+  return ((mixed ^ (mixed >>> 15)) >>> 0) % count;
+}

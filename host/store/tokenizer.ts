@@ -1,0 +1,80 @@
+// SQLite's own tokenizer splits only at spaces and punctuation, so a run of Chinese text would be one
+// long word that nobody ever asks for. Words in letters and digits stay whole here; runs of Chinese
+// characters become overlapping pairs. Texts and queries are cut alike.
+
+const FUNCTION_CHARACTERS = new Set(
+  "的了吗呢吧啊哦嘛呀是什么怎样如何我你他她它们这那些和与或就都很也还在有没不要请把对于会能可以及所以因为但如果个中之其上下里外面前后",
+);
+
+/** What people add to a question without naming anything. When in doubt, a term is not in this list. */
+const NOISE_TERMS = new Set(
+  (
+    "现在 目前 最近 近况 现状 之前 以前 曾经 当时 后来 当前 看法 观点 态度 想法 意见 评价 感觉 觉得 认为 立场 判断 " +
+    "怎么 怎样 如何 为何 为什 什么 哪个 哪些 哪里 是谁 谁是 是不 是否 有没 做什 做了 干什 干了 说过 提过 讲过 聊过 " +
+    "关于 相关 有关 方面 情况 问题 事情 一下 请问 告诉 帮我 知道 了解 我们 你们 他们 我的 你的 他的 她的 它的 我对 对我 " +
+    "定了 过吗 了吗"
+  ).split(" "),
+);
+
+const PARTICLE = /[的了吗呢吧啊哦嘛呀么]/;
+
+/** Keeps the match expression of a long query small. */
+const MOST_QUERY_TERMS = 64;
+
+const CHINESE = "\\u4E00-\\u9FFF\\u3400-\\u4DBF\\uF900-\\uFAFF";
+const RUN = new RegExp(`([${CHINESE}]{2,})|(?:(?![${CHINESE}])[\\p{L}\\p{N}]){2,}`, "gu");
+
+/** The tokens of a text in their order, without lone characters. Repeats stay: ranking counts them. */
+export function tokenize(text: string): string[] {
+  const tokens: string[] = [];
+  for (const [run, chinese] of text.toLowerCase().matchAll(RUN)) {
+    if (chinese) addPairs(chinese, tokens);
+    else tokens.push(run);
+  }
+  return tokens;
+}
+
+function addPairs(run: string, tokens: string[]): void {
+  for (let at = 1; at < run.length; at++) {
+    const [first, second] = [run[at - 1]!, run[at]!];
+    if (FUNCTION_CHARACTERS.has(first) && FUNCTION_CHARACTERS.has(second)) continue;
+    tokens.push(first + second);
+  }
+}
+
+/** What the `tokens` column of a full-text table holds for a text. */
+export function tokenizeForIndex(text: string): string {
+  return tokenize(text).join(" ");
+}
+
+/** The terms to search for, sorted and without noise; a query of nothing but noise keeps it. */
+export function tokenizeQuery(text: string): string[] {
+  const terms = [...new Set(tokenize(text))].toSorted(byCodeUnits);
+  const telling = terms.filter((term) => !isNoise(term));
+  return (telling.length > 0 ? telling : terms).slice(0, MOST_QUERY_TERMS);
+}
+
+function isNoise(term: string): boolean {
+  return NOISE_TERMS.has(term) || (term.length === 2 && PARTICLE.test(term));
+}
+
+function byCodeUnits(a: string, b: string): number {
+  return a < b ? -1 : 1;
+}
+
+/** Finds whatever holds at least one of the terms as a whole token; null when there is no term. */
+export function buildMatchExpression(terms: readonly string[]): string | null {
+  if (terms.length === 0) return null;
+  return terms.map((term) => `"${term.replaceAll('"', '""')}"`).join(" OR ");
+}
+
+/** How many of the terms occur somewhere in the text, also inside its words. */
+export function countHits(terms: readonly string[], text: string): number {
+  const searched = text.toLowerCase();
+  return terms.filter((term) => searched.includes(term.toLowerCase())).length;
+}
+
+/** How many terms of a query a text must hold to be admitted as a result. */
+export function minHitsRequired(queryTerms: number): number {
+  return queryTerms >= 4 ? 2 : 1;
+}

@@ -73,7 +73,7 @@ export function fixEnumField<T extends string>(
   allowed: readonly T[],
   synonyms?: Synonyms<T>,
 ): Loose {
-  if (record[field] === undefined) return record;
+  if (record[field] === undefined || record[field] === null) return record;
   return withField(record, field, pickEnum(allowed, record[field], synonyms));
 }
 

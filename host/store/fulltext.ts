@@ -35,4 +35,8 @@ export class FullTextIndex {
     this.#delete.run(existing.row_id);
     this.#freeRow.run(existing.row_id);
   }
+  /** None of the items is found any more. */
+  removeMany(itemIds: string[]): void {
+    for (const itemId of itemIds) this.remove(itemId);
+  }
 }

@@ -1,4 +1,15 @@
+export type { DeletionMode, SourceDeletionImpact, SqliteAdminStore, WipeCounts } from "./admin.ts";
+export { emptyChanged, type ChangedIds, type ChangeRecord } from "./changes.ts";
+export type { ChunkPage, SqliteChunkStore } from "./chunks.ts";
 export { fromBool, parseJson, placeholders, toBool, toJson } from "./columns.ts";
+export type { Assertion, ContributionRecord, MemoryRef } from "./contributions.ts";
+export { DELETED_SOURCE_QUOTE } from "./deleted-source.ts";
+export type {
+  DictionaryCandidate,
+  DictionaryEntry,
+  ReviewOccurrence,
+  SourceReviewStatus,
+} from "./dictionary.ts";
 export { openDatabase } from "./driver.ts";
 export type {
   SqlDatabase,
@@ -9,4 +20,80 @@ export type {
   SqlValue,
   Synchronous,
 } from "./driver.ts";
+export type { CachedEmbedding } from "./embeddings.ts";
+export type { MemoryListQuery, MemoryPage, MemoryPageCursor } from "./event-pages.ts";
+export type { EvidenceRecord, MemorySources } from "./evidence.ts";
+export type {
+  EdgeRecord,
+  GraphAuditEvent,
+  KnownName,
+  NodeInput,
+  NodeRecord,
+} from "./graph-records.ts";
+export type { NodeQuery } from "./graph.ts";
 export { deriveRelationId, newId, nowIso, shortHash } from "./ids.ts";
+export type {
+  EventSourceRef,
+  MemoryEventInput,
+  MemoryEventRecord,
+} from "./memory-event-records.ts";
+export type { TimelineQuery } from "./memory-events.ts";
+export type { MergeCandidate } from "./merges.ts";
+export { nameShingles } from "./names.ts";
+export { migrate, openDb, SchemaIncompatibleError, schemaMessages } from "./open.ts";
+export type { PlovikMeetingState, PlovikRevisionRecord } from "./plovik.ts";
+export type { OperationSnapshot, Redaction } from "./privacy.ts";
+export {
+  chmodPrivate,
+  chmodSqlitePrivate,
+  libraryFiles,
+  mkdirPrivate,
+  writeFilePrivate,
+} from "./private-files.ts";
+export {
+  dbPathFor,
+  getStoreProvider,
+  SqliteStoreProvider,
+  type ProbeResult,
+  type RebuildResult,
+} from "./provider.ts";
+export type { RetrievalKind, RetrievalUnit, RetrievalVectorRow } from "./retrieval.ts";
+export type {
+  LocalIdRecord,
+  RunRecord,
+  VerificationDecision,
+  VerificationRecord,
+  WindowRecord,
+} from "./runs.ts";
+export {
+  sampleChunk,
+  sampleEdge,
+  sampleEvent,
+  sampleNode,
+  sampleSource,
+} from "./sample-records.ts";
+export type { SearchHit, SearchPage, SearchPageOptions } from "./search.ts";
+export { decodeSourceCursor, encodeSourceCursor } from "./source-cursor.ts";
+export type {
+  ChunkAnchor,
+  ChunkRecord,
+  Coverage,
+  PipelineStats,
+  SourceCapture,
+  SourceRecord,
+  TitleChange,
+} from "./source-records.ts";
+export type { SourceListKind, SourceQuery } from "./sources.ts";
+export { createSqliteStore, SqliteStoreImpl } from "./store.ts";
+export type { ClusterState } from "./structure.ts";
+export type { TagOrigin, TagRecord, TagUsage } from "./tags.ts";
+export { openTestStore } from "./testing.ts";
+export {
+  buildMatchExpression,
+  countHits,
+  minHitsRequired,
+  tokenize,
+  tokenizeForIndex,
+  tokenizeQuery,
+} from "./tokenizer.ts";
+export type { VersionRecord } from "./versions.ts";

@@ -1,7 +1,13 @@
 import type { SqlDatabase } from "./driver.ts";
 import { openDb } from "./open.ts";
+import { createSqliteStore, type SqliteStoreImpl } from "./store.ts";
 
-/** An empty library in memory, as a bare connection: for tests of single stores. */
-export function openTestDatabase(): SqlDatabase {
-  return openDb(":memory:");
+/** An empty library for a test: in memory, or in a file where the test needs one. */
+export function openTestStore(path = ":memory:"): SqliteStoreImpl {
+  return createSqliteStore("local", path, openDb(path));
+}
+
+/** The same as a bare connection, for tests that look into single tables. */
+export function openTestDatabase(path = ":memory:"): SqlDatabase {
+  return openDb(path);
 }

@@ -1,0 +1,86 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { reloadConfig } from "#configuration";
+import { setLocaleResolver } from "#language";
+import { openDatabase } from "./driver.ts";
+import { dbPathFor, SqliteStoreProvider } from "./provider.ts";
+
+let folder: string;
+let path: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "library-"));
+  path = join(folder, "kestrilon.db");
+  reloadConfig({ KESTRILON_LOCAL_MODE: "1", KESTRILON_DB_PATH: path });
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  setLocaleResolver(() => "zh");
+  rmSync(folder, { recursive: true });
+});
+
+function writeWithSqlite(sql: string) {
+  const db = openDatabase(path);
+  db.exec(sql);
+  db.close();
+}
+
+test("a library keeps its identity, and opening it again changes nothing", () => {
+  const provider = new SqliteStoreProvider();
+  const first = provider.open("local");
+  expect(provider.open("anyone")).toBe(first);
+  expect(first.meta.get("memory_revision")).toBe("0");
+  expect(first.libraryId).toMatch(/^[0-9a-f-]{36}$/);
+  expect(statSync(path).mode & 0o777).toBe(0o600);
+  provider.closeAll();
+  const bytes = readFileSync(path);
+  expect(provider.open("local").libraryId).toBe(first.libraryId);
+  provider.closeAll();
+  expect(readFileSync(path).equals(bytes)).toBe(true);
+  expect(readdirSync(folder)).toEqual(["kestrilon.db"]);
+});
+
+test.each([
+  [
+    "of another version",
+    "CREATE TABLE meta (key, value); INSERT INTO meta VALUES ('schema_version', '2')",
+    "2",
+  ],
+  ["without a version", "CREATE TABLE notes (text)", null],
+])("a file %s is refused and stays as it is", (_case, sql, found) => {
+  writeWithSqlite(`PRAGMA journal_mode = WAL; ${sql}`);
+  const bytes = readFileSync(path);
+  const provider = new SqliteStoreProvider();
+  expect(() => provider.open("local")).toThrow(`版本 ${found ?? "未知"} 与当前程序(3)不兼容`);
+  setLocaleResolver(() => "en");
+  expect(() => provider.open("local")).toThrow(`version ${found ?? "unknown"} is incompatible`);
+  expect(provider.probe("local")).toEqual({
+    status: "incompatible",
+    found,
+    expected: 3,
+    dbPath: path,
+  });
+  expect(readFileSync(path).equals(bytes)).toBe(true);
+
+  const { backup } = provider.rebuild("local");
+  expect(backup).toContain(`kestrilon.db.v${found ?? "unknown"}.`);
+  expect(readFileSync(backup!).equals(bytes)).toBe(true);
+  expect(provider.probe("local")).toEqual({ status: "ok" });
+  provider.discard("local");
+  expect(existsSync(path)).toBe(false);
+  expect(provider.rebuild("local")).toEqual({ backup: null, dbPath: path });
+});
+
+test.each([
+  ["a/b c", "a_b_c.db"],
+  ["///", "_.db"],
+  ["", "default.db"],
+  ["x".repeat(200), `${"x".repeat(128)}.db`],
+])("without a set path the user %j has a file of their own", (userId, name) => {
+  reloadConfig({ KESTRILON_LOCAL_MODE: "1" });
+  vi.stubEnv("KESTRILON_DB_DIR", join(folder, "users"));
+  expect(dbPathFor(userId)).toBe(join(folder, "users", name));
+  expect(statSync(join(folder, "users")).mode & 0o777).toBe(0o700);
+});

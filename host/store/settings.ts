@@ -1,0 +1,52 @@
+import { parseJson, toJson } from "./columns.ts";
+import type { SqlDatabase, SqlStatement } from "./driver.ts";
+import { nowIso } from "./ids.ts";
+
+type SettingRow = { key: string; value: string };
+
+/** Settings and small states of many features: one JSON value per key, each feature under its own prefix. */
+export class SqliteSettingsStore {
+  readonly #get: SqlStatement<SettingRow>;
+  readonly #set: SqlStatement;
+  readonly #delete: SqlStatement;
+  readonly #all: SqlStatement<SettingRow>;
+  readonly #range: SqlStatement<SettingRow>;
+
+  constructor(db: SqlDatabase) {
+    this.#get = db.prepare("SELECT key, value FROM settings WHERE key = ?");
+    this.#set = db.prepare(`
+      INSERT INTO settings (key, value, updated_at) VALUES (?, ?, ?)
+      ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`);
+    this.#delete = db.prepare("DELETE FROM settings WHERE key = ?");
+    this.#all = db.prepare("SELECT key, value FROM settings");
+    this.#range = db.prepare(
+      "SELECT key, value FROM settings WHERE key >= @prefix AND key < @prefix || char(0x10FFFF) ORDER BY key",
+    );
+  }
+
+  /** Null when the key is missing. */
+  get(key: string): unknown {
+    return parseJson<unknown>(this.#get.get(key)?.value, null);
+  }
+
+  set(key: string, value: unknown): void {
+    this.#set.run(key, toJson(value), nowIso());
+  }
+
+  delete(key: string): void {
+    this.#delete.run(key);
+  }
+
+  all(): Record<string, unknown> {
+    return Object.fromEntries(this.#all.all().map(parsed));
+  }
+
+  /** Every setting whose key begins with the prefix, in the order of the keys. */
+  withPrefix(prefix: string): Map<string, unknown> {
+    return new Map(this.#range.all({ prefix }).map(parsed));
+  }
+}
+
+function parsed({ key, value }: SettingRow): [key: string, value: unknown] {
+  return [key, parseJson<unknown>(value, null)];
+}

@@ -1,0 +1,87 @@
+import { randomUUID } from "node:crypto";
+import type { SqlDatabase } from "./driver.ts";
+import { createFullTextTables, fullTextTables } from "./schema-search.ts";
+
+/** Everything that holds memories. Vectors and evidence go first: other rows would look for theirs. */
+const MEMORY_TABLES = [
+  "retrieval_embeddings",
+  "memory_evidence",
+  "plovik_revisions",
+  "plovik_meetings",
+  "fulltext_rows",
+  "node_names",
+  "similar_name_keys",
+  "source_captures",
+  "source_chunks",
+  "run_local_ids",
+  "extraction_windows",
+  "extraction_verifications",
+  "extraction_runs",
+  "node_tags",
+  "source_tags",
+  "tags",
+  "dictionary_source_states",
+  "sources",
+  "cluster_state",
+  "graph_edges",
+  "graph_nodes",
+  "memory_events",
+  "memory_contributions",
+  "memory_versions",
+  "merge_candidates",
+  "memory_changes",
+  "user_dictionary",
+  "redactions",
+  "operation_snapshots",
+  "graph_events",
+  "semantic_embeddings",
+];
+
+/** Settings that hold what was learned from memories; all others survive a wipe. */
+const MEMORY_SETTINGS = [
+  "graph-link:",
+  "graph-growth:",
+  "source-attribution:",
+  "attitude-current:",
+  "cognition-signal:",
+  "memory-presentation:",
+  "memory-usage:",
+];
+
+/** Empties the memory; the library keeps its id, its revision and the other settings. */
+export function wipeTables(db: SqlDatabase): void {
+  db.exec("PRAGMA foreign_keys = OFF");
+  try {
+    db.transaction(() => {
+      // Deleting full-text rows one by one takes minutes where a new table takes none.
+      for (const { table } of Object.values(fullTextTables)) db.exec(`DROP TABLE ${table}`);
+      createFullTextTables(db);
+      for (const table of MEMORY_TABLES) db.exec(`DELETE FROM ${table}`);
+      const forget = db.prepare(
+        "DELETE FROM settings WHERE key >= @prefix AND key < @prefix || char(0x10FFFF)",
+      );
+      for (const prefix of MEMORY_SETTINGS) forget.run({ prefix });
+      // Grants that outside tools got before the wipe no longer match.
+      db.prepare("INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)").run(
+        "external_mcp_generation",
+        randomUUID(),
+      );
+    });
+  } finally {
+    db.exec("PRAGMA foreign_keys = ON");
+  }
+}
+
+/** Rewrites the file so that nothing deleted can be recovered from it; throws when any step fails. */
+export function compact(db: SqlDatabase): void {
+  for (const { table } of Object.values(fullTextTables)) {
+    db.exec(`INSERT INTO ${table} (${table}) VALUES ('optimize')`);
+  }
+  db.exec("VACUUM");
+  const log = db.prepare<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)").get();
+  if (log?.busy !== 0) {
+    throw new Error(
+      "The log still holds deleted content: another connection is reading the library",
+    );
+  }
+}

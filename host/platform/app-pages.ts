@@ -1,0 +1,30 @@
+/** The addresses at which the window shows the program's own page. */
+export interface AppPages {
+  indexUrl: string;
+  /** Where a development server offers the page, with every path below it. */
+  devOrigin: string | null;
+}
+
+function decodedPath(url: URL): string | null {
+  try {
+    return decodeURIComponent(url.pathname);
+  } catch {
+    return null;
+  }
+}
+
+/** Whether an address is the program's own page, whatever its query and hash. */
+export function isAppUrl(address: string, pages: AppPages): boolean {
+  const url = URL.parse(address);
+  if (!url) return false;
+  const index = new URL(pages.indexUrl);
+  if (url.origin !== index.origin) return pages.devOrigin !== null && url.origin === pages.devOrigin;
+  const path = decodedPath(url);
+  return path !== null && path === decodedPath(index);
+}
+
+/** The address in its normal form when the system's browser may open it, else null. */
+export function externalTarget(address: string): string | null {
+  const url = URL.parse(address);
+  return url && (url.protocol === "http:" || url.protocol === "https:") ? url.href : null;
+}

@@ -1,0 +1,85 @@
+import type { AppPages } from "./app-pages.ts";
+import { startBrowser, type BrowserOptions } from "./browser-process.ts";
+import { openBridge, type BridgeOptions } from "./page-bridge.ts";
+import { guardNavigation, type RefusedAs } from "./page-navigation.ts";
+import { firstPage } from "./page.ts";
+
+export interface WindowOptions extends BrowserOptions {
+  pages: AppPages;
+  /** The folder of the built page. */
+  pageFolder: string;
+  /** Whether the browser's developer tools may be opened. */
+  devTools: boolean;
+  bridge: BridgeOptions;
+  /** Hears of every address that the window refused to show. */
+  onRefused(address: string, how: RefusedAs): void;
+}
+
+export interface AppWindow {
+  /** Sends news to the page's listeners on a channel. */
+  push(channel: string, payload: unknown): void;
+  /** Brings the window to the front, out of the task bar as well. */
+  raise(): Promise<void>;
+  close(): Promise<void>;
+  /** Settles when the window is gone, by whatever hand. */
+  closed: Promise<void>;
+}
+
+/** Opens the program's one window and shows its page. */
+export async function openWindow(options: WindowOptions): Promise<AppWindow> {
+  const browser = await startBrowser(options);
+  const { devTools } = browser;
+  const page = await firstPage(devTools);
+  const call = (method: string, params: object = {}) => devTools.send(method, params, page.session);
+  const { origin } = new URL(options.pages.indexUrl);
+
+  const [bridge, { show }] = await Promise.all([
+    openBridge(page, options.bridge, options, (url) => options.onRefused(url, "new window")),
+    guardNavigation(page, options.pages, options.pageFolder, options.onRefused),
+    call("Page.enable"),
+    call("Network.enable"),
+    call("Network.setCacheDisabled", { cacheDisabled: true }),
+    call("Emulation.setDefaultBackgroundColorOverride", { color: colour(options.background) }),
+    // The page may reach the library's server on this computer; browsers know it by either name.
+    ...["loopback-network", "local-network-access", "notifications"].map((name) =>
+      devTools
+        .send("Browser.setPermission", { permission: { name }, setting: "granted", origin })
+        .catch(() => {}),
+    ),
+    devTools.send("Target.setDiscoverTargets", { discover: true }),
+    // Two frames of the plain ground first, so that the window never flashes white.
+    call("Runtime.evaluate", {
+      expression: "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))",
+      awaitPromise: true,
+    }),
+  ]);
+  await show();
+
+  const close = async () => {
+    await devTools.send("Browser.close").catch(() => browser.kill());
+    await browser.ended;
+  };
+  devTools.on("Target.targetDestroyed", ({ targetId }) => {
+    if (targetId === page.frame) void close(); // On macOS a browser outlives its last window.
+  });
+  return {
+    push: bridge.push,
+    async raise() {
+      const targetId = page.frame;
+      const { windowId, bounds } = await devTools.send("Browser.getWindowForTarget", { targetId });
+      if (bounds.windowState === "minimized")
+        await devTools.send("Browser.setWindowBounds", {
+          windowId,
+          bounds: { windowState: "normal" },
+        });
+      await call("Page.bringToFront");
+    },
+    close,
+    closed: browser.ended,
+  };
+}
+
+function colour(hex: string): object {
+  const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16));
+  return { r, g, b, a: 1 };
+}

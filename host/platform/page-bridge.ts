@@ -1,0 +1,97 @@
+import { randomBytes } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { AppPages } from "./app-pages.ts";
+import type { Page } from "./page.ts";
+
+/** The frame from which a request came. */
+export interface BridgeSender {
+  /** Whether it is the window's own frame, not one inside the page. */
+  isTop: boolean;
+  address: string;
+}
+
+export interface BridgeOptions {
+  /** The page's global object that holds the members below. */
+  name: string;
+  /** Requests and pushes by their names, each with its channel; groups may nest. */
+  members: object;
+  /** Members that are plain values. */
+  values: object;
+  /** Answers a request; what it throws fails the request with the error's message. */
+  answer(channel: string, args: unknown[], sender: BridgeSender | null): Promise<unknown>;
+}
+
+interface FromPage {
+  id: number;
+  channel: string;
+  args: unknown[];
+  /** Instead of a request: the address of a new window that the page wanted. */
+  open?: string;
+}
+
+const BINDING = `host${randomBytes(8).toString("hex")}`;
+const RECEIVER = `${BINDING}Receiver`;
+const script = readFileSync(join(import.meta.dirname, "page-script.js"), "utf8");
+
+/** Hands the page's requests to the host, and the host's answers and news to the page. */
+export async function openBridge(
+  { devTools, session, frame }: Page,
+  options: BridgeOptions,
+  { pages, devTools: devToolsAllowed }: { pages: AppPages; devTools: boolean },
+  onNewWindow: (address: string) => void,
+): Promise<{ push(channel: string, payload: unknown): void }> {
+  const addresses = new Map<string, string>();
+  const frames = new Map<number, string>();
+  let pageContext: number | undefined;
+
+  devTools.on("Page.frameNavigated", ({ frame: { id, url } }) => addresses.set(id, url));
+  devTools.on("Runtime.executionContextsCleared", () => {
+    frames.clear();
+    pageContext = undefined;
+  });
+  devTools.on("Runtime.executionContextCreated", ({ context: { id, auxData } }) => {
+    if (!auxData.isDefault) return;
+    frames.set(id, auxData.frameId);
+    if (auxData.frameId === frame) pageContext = id;
+  });
+
+  function deliver(message: object, context: number): void {
+    const functionDeclaration = `function (message) { this.${RECEIVER}(message) }`;
+    const call = { functionDeclaration, executionContextId: context, arguments: [{ value: message }] };
+    void devTools.send("Runtime.callFunctionOn", call, session).catch(() => {}); // The page is gone.
+  }
+
+  devTools.on("Runtime.bindingCalled", ({ payload, executionContextId: context }) => {
+    const { id, channel, args, open } = JSON.parse(payload) as FromPage;
+    const from = frames.get(context);
+    const sender =
+      from === undefined
+        ? null
+        : { isTop: context === pageContext, address: addresses.get(from) ?? "" };
+    if (open !== undefined) return sender?.isTop ? onNewWindow(open) : undefined;
+    options.answer(channel, args, sender).then(
+      (result) => deliver({ id, result }, context),
+      (error: unknown) =>
+        deliver({ id, error: error instanceof Error ? error.message : String(error) }, context),
+    );
+  });
+
+  const { name, members, values } = options;
+  const setup = { name, members, values, binding: BINDING, receiver: RECEIVER, pages };
+  const config = JSON.stringify({ ...setup, devTools: devToolsAllowed });
+  await Promise.all([
+    devTools.send("Runtime.enable", {}, session), // Without it the binding does not exist.
+    devTools.send("Runtime.addBinding", { name: BINDING }, session),
+    devTools.send(
+      "Page.addScriptToEvaluateOnNewDocument",
+      { source: `(() => {\n${script}\nopenBridge(${config});\n})()` },
+      session,
+    ),
+  ]);
+  return {
+    push: (channel, payload) => {
+      if (pageContext !== undefined) deliver({ channel, payload }, pageContext);
+    },
+  };
+}

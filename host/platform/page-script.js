@@ -1,0 +1,96 @@
+// Runs in the window before any code of the page. It gives the program's own page its way to the
+// host, and keeps that page in its one window.
+
+// oxlint-disable-next-line no-unused-vars -- the host calls it
+function openBridge({ name, binding, receiver, members, values, pages, devTools }) {
+  const toHost = globalThis[binding];
+  // No frame keeps the way to the host; only the program's own page gets the object below.
+  delete globalThis[binding];
+  const { origin, pathname, href } = location;
+  const onAppPage = origin + pathname === pages.indexUrl || origin === pages.devOrigin;
+  if (window !== top || !onAppPage) return;
+
+  const send = (message) => toHost(JSON.stringify(message));
+  const waiting = new Map();
+  const listeners = new Set();
+  let lastId = 0;
+
+  const request = (channel, texts, args) =>
+    new Promise((resolve, reject) => {
+      if (texts && !(args.length && args.every((value) => typeof value === "string")))
+        throw new TypeError(`${texts} 需要字符串`);
+      const id = ++lastId;
+      waiting.set(id, { resolve, reject });
+      send({ id, channel, args });
+    });
+  const listen = (channel, listener) => {
+    const entry = { channel, listener };
+    listeners.add(entry);
+    return () => void listeners.delete(entry);
+  };
+  const build = (member) => {
+    if (member.kind === "request") return (...args) => request(member.channel, member.texts, args);
+    if (member.kind === "push") return (listener) => listen(member.channel, listener);
+    return Object.freeze(
+      Object.fromEntries(Object.entries(member).map(([key, inner]) => [key, build(inner)])),
+    );
+  };
+  Object.defineProperty(window, name, {
+    value: Object.freeze({ ...build(members), ...values }),
+    enumerable: true,
+  });
+
+  Object.defineProperty(window, receiver, {
+    value({ id, error, result, channel, payload }) {
+      if (id === undefined) {
+        for (const entry of listeners) if (entry.channel === channel) entry.listener(payload);
+        return;
+      }
+      const { resolve, reject } = waiting.get(id);
+      waiting.delete(id);
+      if (error === undefined) resolve(result);
+      else reject(new Error(error));
+    },
+  });
+
+  // A new window would be an ordinary browser window: the host decides where its address opens.
+  const openElsewhere = (address) => {
+    send({ open: URL.parse(address, document.baseURI)?.href ?? String(address) });
+    return null;
+  };
+  window.open = (address = "about:blank") => openElsewhere(address);
+  const followLink = (event) => {
+    const link = event.composedPath().find((node) => node.matches?.("a[href], area[href]"));
+    if (event.defaultPrevented || !link || link.hasAttribute("download")) return;
+    const target = link.getAttribute("target");
+    const leaves =
+      event.button === 1 ||
+      event.ctrlKey ||
+      event.metaKey ||
+      event.shiftKey ||
+      (target && !["_self", "_top", "_parent"].includes(target));
+    if (!leaves) return;
+    event.preventDefault();
+    openElsewhere(link.getAttribute("href"));
+  };
+  window.addEventListener("click", followLink);
+  window.addEventListener("auxclick", (event) => event.button === 1 && followLink(event));
+
+  // Keys that would open the browser's own pages and dialogs.
+  const browserKeys = new Set(["F1", "Shift+Escape", ..."TNUHJSOP".split("").map((key) => `Ctrl+${key}`)]);
+  if (!devTools) for (const key of ["F12", "Ctrl+Shift+I", "Ctrl+Shift+J", "Ctrl+Shift+C"]) browserKeys.add(key);
+  window.addEventListener("keydown", (event) => {
+    const control = event.ctrlKey || event.metaKey ? "Ctrl+" : "";
+    const shift = event.shiftKey ? "Shift+" : "";
+    const key = event.key.length === 1 ? event.key.toUpperCase() : event.key;
+    if (!event.defaultPrevented && browserKeys.has(control + shift + key)) event.preventDefault();
+  });
+
+  // A file dropped beside a drop zone would replace the page.
+  for (const type of ["dragover", "drop"])
+    window.addEventListener(type, (event) => {
+      if (event.defaultPrevented) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
+    });
+}

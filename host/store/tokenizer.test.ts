@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import { buildMatchExpression, countHits, tokenize, tokenizeQuery } from "./tokenizer.ts";
+
+test.each([
+  ["SQLite 数据库的设计", "sqlite 数据 据库 库的 的设 设计"],
+  ["Café-Menü 2024年", "café menü 2024"],
+  ["ab_cd, a 中 ж 我的", "ab cd"],
+  ["数据 数据abc数据", "数据 数据 abc 数据"],
+  ["𠮷𠮷 𠮷", "𠮷𠮷"],
+])("%s is cut into %s", (text, tokens) => {
+  expect(tokenize(text)).toEqual(tokens.split(" "));
+});
+
+test.each([
+  ["SQLite 数据库的设计 数据库", "sqlite 据库 数据 设计"],
+  ["他们现在做什么工作", "们现 在做 工作"],
+  ["看法", "看法"],
+  ["我的看法", "的看 看法"],
+])("%s is searched by %s", (query, terms) => {
+  expect(tokenizeQuery(query)).toEqual(terms.split(" "));
+});
+
+test("a long query keeps the 64 terms that sort first", () => {
+  const words = Array.from({ length: 100 }, (_, at) => `w${199 - at}`);
+  expect(tokenizeQuery(words.join(" "))).toEqual(words.toReversed().slice(0, 64));
+});
+
+test("a match expression quotes its terms; without terms there is none", () => {
+  expect(buildMatchExpression(["ab", 'c"d'])).toBe('"ab" OR "c""d"');
+  expect(buildMatchExpression([])).toBeNull();
+});
+
+test("hits are terms that occur anywhere in the text, each once", () => {
+  expect(countHits(["ABC", "数据", "xyz"], "abcd ABC 大数据")).toBe(2);
+});

@@ -55,11 +55,11 @@ test.each([
   [
     "run/followup-edit",
     { followupId: "f", text: "" },
-    expect.not.stringContaining("empty_message"),
+    "Too small: expected string to have >=1 characters",
   ],
 ] as const)("%s of %j fails with %s", (method, params, message) => {
   const result = methods[method].params.safeParse({ sessionId: "s", ...params });
-  expect(result.error?.issues[0]?.message).toEqual(message);
+  expect(result.error?.issues[0]?.message).toBe(message);
 });
 
 const user = { from: "/home/u/", to: "/mnt/new" };

@@ -1,2 +1,11 @@
 export { argumentsHash, canonicalJson } from "./canonical-json.ts";
 export { realpathDeep } from "./real-path.ts";
+export { SessionFormatUnsupportedError } from "./storage-file.ts";
+export {
+  movesSession,
+  SessionNotFoundError,
+  SqliteSessionStorage,
+  type EventQuery,
+  type SessionQuery,
+} from "./storage.ts";
+export { prepareRestoredSessions, type PreviousLocations } from "./restore.ts";

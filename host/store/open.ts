@@ -68,10 +68,11 @@ export function checkpoint(db: SqlDatabase): void {
 }
 
 /**
- * The schema version that a library file states: null when it states none, undefined when there is
- * no library yet. Reads without writing: closing an ordinary connection would change the file.
+ * The version that a database file states in its `meta` table: null when it states none, undefined
+ * when the file holds nothing yet. Reads without writing: closing an ordinary connection would
+ * change the file.
  */
-export function storedVersion(path: string): string | null | undefined {
+export function storedVersion(path: string, key = "schema_version"): string | null | undefined {
   if (path === ":memory:" || !statSync(path, { throwIfNoEntry: false })?.size) return undefined;
   const db = openDatabase(path, { readOnly: true });
   try {
@@ -82,7 +83,7 @@ export function storedVersion(path: string): string | null | undefined {
       .all();
     if (tables.length === 0) return undefined;
     if (!tables.some(({ name }) => name === "meta")) return null;
-    const version = db.prepare("SELECT value FROM meta WHERE key = 'schema_version'").get();
+    const version = db.prepare("SELECT value FROM meta WHERE key = ?").get(key);
     return version ? String(version["value"]) : null;
   } finally {
     db.close();

@@ -1,0 +1,31 @@
+/** The texts of an event that a search looks at; tool calls and their output are never searched. */
+export const SEARCHABLE_EVENT_TYPES = {
+  "run/started": "body ->> 'prompt' LIKE @text ESCAPE '\\'",
+  "message/user": "body ->> 'text' LIKE @text ESCAPE '\\'",
+  "message/assistant": "body ->> 'text' LIKE @text ESCAPE '\\'",
+  steer: "body ->> 'text' LIKE @text ESCAPE '\\'",
+  "ingest/recorded": `(body ->> 'title' LIKE @text ESCAPE '\\' OR EXISTS (
+    SELECT 1 FROM json_each(body, '$.sources') WHERE value ->> 'title' LIKE @text ESCAPE '\\'))`,
+} as const;
+
+/** The type of a stored event, null for one that cannot be read. */
+export const EVENT_TYPE = "CASE WHEN json_valid(body) THEN body ->> 'type' END";
+
+const fields = Object.entries(SEARCHABLE_EVENT_TYPES).map(
+  ([type, match]) => `WHEN '${type}' THEN ${match}`,
+);
+
+/**
+ * Whether a session's title or conversation holds the text. Most events are ruled out by one look at their JSON as
+ * it stands; only the rest are parsed.
+ */
+export const SESSION_MATCHES = `(header ->> 'title' LIKE @text ESCAPE '\\' OR EXISTS (
+  SELECT 1 FROM events WHERE events.session_id = sessions.session_id
+  AND CASE WHEN body LIKE @json ESCAPE '\\' THEN CASE ${EVENT_TYPE} ${fields.join(" ")} END END))`;
+
+/** The values that `SESSION_MATCHES` needs: the text itself, and as JSON writes it. */
+export function searchPatterns(text: string): { text: string; json: string } {
+  return { text: containing(text), json: containing(JSON.stringify(text).slice(1, -1)) };
+}
+
+const containing = (text: string) => `%${text.replace(/[\\%_]/g, "\\$&")}%`;

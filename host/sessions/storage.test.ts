@@ -1,0 +1,247 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { asSessionId, type EventBodyInput, type SessionHeader } from "#harness";
+import {
+  prepareRestoredSessions,
+  SessionFormatUnsupportedError,
+  SqliteSessionStorage,
+} from "#sessions";
+import { openDatabase } from "#store";
+
+let folder: string;
+let path: string;
+let storage: SqliteSessionStorage;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "session-log-"));
+  path = join(folder, "harness.db");
+  storage = new SqliteSessionStorage(path);
+});
+
+afterEach(() => {
+  storage.close();
+  rmSync(folder, { recursive: true });
+});
+
+const header = (id: string, updatedAt = 100, more: Partial<SessionHeader> = {}): SessionHeader => ({
+  sessionId: asSessionId(id),
+  provider: "kestrilon",
+  cwd: "/project",
+  cwdManaged: false,
+  cwdMissing: false,
+  model: null,
+  thinkingOptionId: null,
+  modeId: "read-only",
+  externalRef: null,
+  contextGeneration: 0,
+  title: null,
+  createdAt: 100,
+  updatedAt,
+  ...more,
+});
+const said = (text: string) =>
+  ({ type: "message/user", runId: "r", itemId: "i", text }) as EventBodyInput;
+const ids = (query?: Parameters<SqliteSessionStorage["listSessions"]>[0]) =>
+  storage.listSessions(query).map(({ sessionId }) => sessionId);
+const edit = (file: string, sql: string) => {
+  const database = openDatabase(file);
+  database.exec(sql);
+  database.close();
+};
+
+test("an append continues the log and moves the session up, one bad event stores nothing", () => {
+  const a = asSessionId("a");
+  storage.createSession(header("a"));
+  storage.append(a, [said("one")], 200);
+  const stored = storage.append(a, [said("two"), { type: "ext/codex/error", data: 1 }], 300);
+  expect(stored.map(({ seq, parentSeq, ts }) => [seq, parentSeq, ts])).toEqual([
+    [2, 1, 300],
+    [3, 2, 300],
+  ]);
+  expect(storage.readEvents(a, { afterSeq: 1 })).toEqual(stored);
+  expect(() => storage.append(a, [said("three"), { type: "nonsense" } as never], 400)).toThrow(
+    "discriminator",
+  );
+  expect(storage.lastSeq(a)).toBe(3);
+  expect(storage.getSession(a)).toMatchObject({ createdAt: 100, updatedAt: 300 });
+  expect(() => storage.append(asSessionId("missing"), [], 400)).toThrow("session 不存在:missing");
+});
+
+test("a change of the library leaves a session at its place in the list", () => {
+  const a = asSessionId("a");
+  storage.createSession(header("a"));
+  storage.append(
+    a,
+    [
+      {
+        type: "memory/context-invalidated",
+        runId: null,
+        libraryId: "l",
+        revision: 1,
+        hits: 0,
+        reason: "revision-gap",
+      },
+    ],
+    500,
+  );
+  expect(storage.getSession(a)?.updatedAt).toBe(100);
+});
+
+test("sessions are listed in pages, newest first, by archive state", () => {
+  for (const [id, time] of [
+    ["a", 1],
+    ["b", 2],
+    ["c", 2],
+    ["d", 3],
+  ] as const)
+    storage.createSession(header(id, time));
+  expect(ids({ limit: 2 })).toEqual(["d", "c"]);
+  expect(ids({ limit: 2, after: { updatedAt: 2, sessionId: "c" } })).toEqual(["b", "a"]);
+  storage.updateSession(asSessionId("b"), { archivedAt: 9 }, 9);
+  expect([ids({ archive: "active" }), ids({ archive: "archived" })]).toEqual([
+    ["d", "c", "a"],
+    ["b"],
+  ]);
+  storage.updateSession(asSessionId("b"), { archivedAt: null }, 10);
+  expect(ids({ archive: "active" })).toEqual(["b", "d", "c", "a"]);
+});
+
+test("a search finds what was said, never what a tool put out", () => {
+  const run = { runId: "r", itemId: "i" };
+  const logs: Record<string, object> = {
+    question: { type: "run/started", runId: "r", prompt: "今天的\n会议" },
+    reply: { type: "message/assistant", ...run, text: "会议在三点", reasoning: null },
+    steer: { type: "steer", ...run, text: 'say "会议"' },
+    card: {
+      type: "ingest/recorded",
+      ...run,
+      origin: "upload",
+      title: "x",
+      jobId: null,
+      sources: [{ sourceId: "s", title: "会议纪要" }],
+    },
+    thought: { type: "message/assistant", ...run, text: "", reasoning: "会议" },
+    tool: { type: "tool/result", ...run, callId: "c", output: { text: "会议" }, isError: false },
+  };
+  for (const [id, body] of Object.entries(logs)) {
+    storage.createSession(header(id));
+    storage.append(asSessionId(id), [body as EventBodyInput], 1);
+  }
+  storage.createSession(header("title", 1, { title: "关于会议 50%" }));
+  expect(ids({ q: " 会议 " }).toSorted()).toEqual(["card", "question", "reply", "steer", "title"]);
+  expect(ids({ q: "的\n会" })).toEqual(["question"]);
+  expect(ids({ q: 'SAY "会' })).toEqual(["steer"]);
+  expect(ids({ q: "50%" })).toEqual(["title"]);
+  expect(ids({ q: "5_%" })).toEqual([]);
+  expect(ids({ q: "  " })).toHaveLength(7);
+});
+
+test("one unreadable event fails only the opening of its session", () => {
+  const a = asSessionId("a");
+  storage.createSession(header("a"));
+  storage.append(a, [{ type: "run/started", runId: "r", prompt: "hello" }, said("hello")], 1);
+  edit(path, `UPDATE events SET body = '{"type":"run/hello' WHERE seq = 2`);
+  expect(() => storage.readEvents(a)).toThrow("JSON");
+  expect([ids({ q: "hello" }), storage.runStatus(a)]).toEqual([["a"], "running"]);
+  storage.deleteSession(a);
+  expect([ids(), storage.lastSeq(a)]).toEqual([[], 0]);
+});
+
+test.each([
+  [[], "idle"],
+  [["run/started"], "running"],
+  [["run/started", "run/completed"], "completed"],
+  [["run/started", "run/failed"], "failed"],
+  [["run/started", "abort"], "interrupted"],
+  [["run/started", "run/completed", "run/started", "retract"], "idle"],
+])("after %j the session is %s", (steps, status) => {
+  const a = asSessionId("a");
+  storage.createSession(header("a"));
+  for (const step of steps) {
+    const type = step.startsWith("run/") ? step : "run/interrupted";
+    const body = { type, runId: "r", prompt: "", error: "", reason: step } as EventBodyInput;
+    storage.append(a, [body, { type: "memory/soft-only-allowed", allowed: true }], 1);
+  }
+  expect(storage.runStatus(a)).toBe(status);
+});
+
+test.each(["..", "a/b", "a\\b", "C:"])("%s is no session id", (id) => {
+  expect(() => storage.createSession(header(id))).toThrow("not a session id");
+});
+
+test.each([
+  ["UPDATE meta SET value = '2'", "2"],
+  ["DELETE FROM meta", "unknown"],
+  ["DROP TABLE meta", "unknown"],
+])("a log of another format is refused and stays untouched: %s", (sql, found) => {
+  storage.close();
+  edit(path, sql);
+  const before = readFileSync(path);
+  expect(() => new SqliteSessionStorage(path)).toThrow(SessionFormatUnsupportedError);
+  expect(() => new SqliteSessionStorage(path)).toThrow(`落盘格式 ${found} 不受支持`);
+  expect(readFileSync(path).equals(before)).toBe(true);
+  storage = new SqliteSessionStorage(":memory:");
+});
+
+test("a restored copy gives up the old machine's folders, threads and permissions", () => {
+  const managed = asSessionId("managed");
+  const chosen = asSessionId("chosen");
+  const restorePaths = [
+    { from: "/older", to: "/old/workspace/x" },
+    { from: "/old/harness", to: "/elsewhere" },
+  ];
+  storage.createSession(
+    header("managed", 7, { cwdManaged: true, externalRef: "thread", restorePaths }),
+  );
+  storage.createSession(header("chosen", 8));
+  storage.append(managed, [said("one"), said("two")], 7);
+  storage.close();
+  edit(path, "UPDATE meta SET value = '0'");
+
+  const previous = {
+    workspace: "/old/workspace",
+    harness: "/old/harness",
+    workspaceReal: "/new/workspace",
+  };
+  prepareRestoredSessions(path, "/new/workspace", previous, "/new/harness");
+  storage = new SqliteSessionStorage(path);
+
+  expect(storage.getSession(managed)).toEqual({
+    ...header("managed", 7, { cwdManaged: true }),
+    cwd: join("/new/workspace", "managed"),
+    cwdNeedsReconnect: false,
+    restoreModeReset: true,
+    restoredAtSeq: 2,
+    restorePaths: [
+      { from: "/older", to: "/new/workspace/x" },
+      { from: "/old/harness", to: "/new/harness" },
+      { from: "/old/workspace", to: "/new/workspace" },
+    ],
+  });
+  expect(storage.readEvents(managed, { afterSeq: 2 })).toMatchObject([
+    {
+      seq: 3,
+      parentSeq: 2,
+      type: "ext/kestrilon/restored",
+      data: { reason: "backup", permissionsReset: true },
+    },
+    { seq: 4, parentSeq: 3, type: "memory/soft-only-allowed", allowed: false },
+  ]);
+  expect(storage.getSession(chosen)).toMatchObject({
+    cwd: "/project",
+    cwdNeedsReconnect: true,
+    restoredAtSeq: 0,
+  });
+  expect(storage.readEvents(chosen)[0]).toMatchObject({
+    parentSeq: null,
+    data: { contextNote: expect.stringContaining("must be reconnected") as string },
+  });
+  expect(ids()).toEqual(["chosen", "managed"]);
+
+  storage.close();
+  edit(path, "UPDATE meta SET value = '2'");
+  expect(() => prepareRestoredSessions(path, "/w", previous, "/h")).toThrow("backup_version");
+  storage = new SqliteSessionStorage(":memory:");
+});

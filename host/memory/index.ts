@@ -1,0 +1,1 @@
+export { anchorKeyOf } from "./anchor.ts";

@@ -1,0 +1,64 @@
+/** The rows of a CSV or TSV file that hold anything, their cells trimmed. */
+export function csvRows(raw: string): string[][] {
+  return parseRows(raw, detectDelimiter(raw))
+    .map((row) => row.map((cell) => cell.trim()))
+    .filter((row) => row.some((cell) => cell !== ""));
+}
+
+export function csvToText(raw: string): string {
+  return csvRows(raw)
+    .map((row) => row.join(" | "))
+    .join("\n");
+}
+
+/** The most frequent one of tab, semicolon and comma in the first lines; the file's name plays no part. */
+function detectDelimiter(raw: string): string {
+  const head = raw.split(/\r\n|\r|\n/, 5).join("\n");
+  const count = (mark: string) => head.split(mark).length - 1;
+  const [tabs, commas, semicolons] = [count("\t"), count(","), count(";")];
+  if (tabs > commas && tabs > semicolons) return "\t";
+  return semicolons > commas ? ";" : ",";
+}
+
+function parseRows(raw: string, delimiter: string): string[][] {
+  const special = new RegExp(`["\r\n${delimiter}]`, "g");
+  const rows: string[][] = [];
+  let row: string[] = [];
+  let cell = "";
+  let at = 0;
+  while (at < raw.length) {
+    special.lastIndex = at;
+    const end = special.test(raw) ? special.lastIndex - 1 : raw.length;
+    cell += raw.slice(at, end);
+    at = end + 1;
+    const mark = raw[end];
+    if (mark === '"') {
+      const quoted = quotedStretch(raw, at);
+      cell += quoted.text;
+      at = quoted.end;
+      continue;
+    }
+    if (mark === undefined) break;
+    row.push(cell);
+    cell = "";
+    if (mark === delimiter) continue;
+    rows.push(row);
+    row = [];
+    if (mark === "\r" && raw[at] === "\n") at++;
+  }
+  if (cell || row.length) rows.push([...row, cell]);
+  return rows;
+}
+
+/** What stands between a double quote and the one that closes it; two in a row mean one. */
+function quotedStretch(raw: string, start: number): { text: string; end: number } {
+  let text = "";
+  for (let at = start; ;) {
+    const quote = raw.indexOf('"', at);
+    if (quote < 0) return { text: text + raw.slice(at), end: raw.length };
+    text += raw.slice(at, quote);
+    if (raw[quote + 1] !== '"') return { text, end: quote + 1 };
+    text += '"';
+    at = quote + 2;
+  }
+}

@@ -1,0 +1,119 @@
+import { oneLine } from "#text";
+import { MarkupReader, type Tag } from "./html-tags.ts";
+import { decodeHtml } from "./references.ts";
+
+/** Elements that hold no text of the page itself. */
+const LEFT_OUT = new Set(
+  "head script style noscript template svg iframe nav header footer aside".split(" "),
+);
+const TABLE_PARTS = new Set(["thead", "tbody", "tfoot", "tr"]);
+const BLOCKS = new Set(
+  (
+    "p div h1 h2 h3 h4 h5 h6 blockquote pre section article table ul ol hr " +
+    "figure figcaption dl dd dt"
+  ).split(" "),
+);
+
+/**
+ * The readable text of a page. With `markdown`, headings, lists and tables keep the marks by which
+ * chunking finds them.
+ */
+export function htmlToText(
+  html: string,
+  options: { markdown?: boolean } = {},
+): { title: string | null; text: string } {
+  const markdown = options.markdown ?? false;
+  const lines = tidyLines(decodeHtml(withoutTags(html, markdown)), markdown);
+  return {
+    title: titleOf(html),
+    text: (markdown ? withTableSeparators(lines) : lines).join("\n").trim(),
+  };
+}
+
+function titleOf(html: string): string | null {
+  const start = html.search(/<title[\s/>]/i);
+  const reader = new MarkupReader(html);
+  const opening = start < 0 ? null : reader.next(start);
+  const closing = opening && reader.closing("title", opening.end);
+  return closing ? oneLine(decodeHtml(html.slice(opening.end, closing.start))) || null : null;
+}
+
+function withoutTags(html: string, markdown: boolean): string {
+  const reader = new MarkupReader(html);
+  const out: string[] = [];
+  let at = 0;
+  let headSeen = false;
+  let cellEnd = 0;
+  let betweenCells = false;
+
+  for (let tag = reader.next(0); tag; tag = reader.next(at)) {
+    const text = html.slice(at, tag.start);
+    // White space between the cells of a table only lays out the page's source.
+    if (!betweenCells || /\S/.test(text)) out.push(text);
+    at = tag.end;
+
+    if (!tag.isClosing && LEFT_OUT.has(tag.name) && !(tag.name === "head" && headSeen)) {
+      headSeen ||= tag.name === "head";
+      at = reader.closing(tag.name, tag.end)?.end ?? at;
+      continue;
+    }
+    const isCell = tag.name === "td" || tag.name === "th";
+    if (isCell && !tag.isClosing) {
+      cellEnd = reader.closing(tag.name, tag.end)?.start ?? cellEnd;
+    }
+    betweenCells = isCell ? tag.isClosing : TABLE_PARTS.has(tag.name);
+
+    const isInCell = tag.start < cellEnd && (tag.name === "p" || tag.name === "div");
+    if (isInCell) out.push(" ");
+    else if (tag.name === "br")
+      out.push(/^<br[\s/]*>$/i.test(html.slice(tag.start, at)) ? "\n" : "");
+    else
+      out.push(
+        (markdown ? markdownFor(tag) : plainFor(tag)) ?? (BLOCKS.has(tag.name) ? "\n\n" : ""),
+      );
+  }
+  out.push(html.slice(at));
+  return out.join("");
+}
+
+/** What stands for a tag in Markdown mode; undefined leaves it to the rule for all blocks. */
+function markdownFor({ name, isClosing }: Tag): string | undefined {
+  if (/^h[1-6]$/.test(name)) return isClosing ? "\n\n" : `\n\n${"#".repeat(Number(name[1]))} `;
+  if (name === "li") return isClosing ? "" : "\n- ";
+  if (name === "tr") return isClosing ? "" : "\n| ";
+  if (name === "td" || name === "th") return isClosing ? " | " : "";
+  return undefined;
+}
+
+function plainFor({ name, isClosing }: Tag): string | undefined {
+  if (name === "td" || name === "th") return isClosing ? " | " : "";
+  if (["li", "tr", "dd", "dt"].includes(name)) return isClosing ? "" : "\n";
+  return undefined;
+}
+
+/** Single blanks, no blanks at a line's ends, at most one blank line in a row. */
+function tidyLines(text: string, markdown: boolean): string[] {
+  const lines: string[] = [];
+  for (const raw of text.split("\n")) {
+    let line = raw.replace(/[ \t\f\v]+/g, " ").trim();
+    if (!markdown) line = withoutEndBars(line);
+    else if (line.startsWith("| ") && line.endsWith("|")) line = `${line.slice(0, -1).trimEnd()} |`;
+    if (line || lines.at(-1)) lines.push(line);
+  }
+  return lines;
+}
+
+function withoutEndBars(line: string): string {
+  while (line.endsWith("|")) line = line.slice(0, -1).trimEnd();
+  return line;
+}
+
+/** Markdown wants a line of dashes below a table's first row. */
+function withTableSeparators(lines: string[]): string[] {
+  return lines.flatMap((line, index) => {
+    const isFirstRow = line.startsWith("| ") && !lines[index - 1]?.startsWith("| ");
+    if (!isFirstRow) return [line];
+    const columns = Math.max(1, line.split("|").length - 2);
+    return [line, `|${" --- |".repeat(columns)}`];
+  });
+}

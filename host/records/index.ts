@@ -1,0 +1,67 @@
+export { CHUNK_UNITS, chunkStructured, type ChunkUnit, type StructuredChunk } from "./chunking.ts";
+export {
+  entityNamesForChunks,
+  loadChunks,
+  persistChunks,
+  retireChunkVersion,
+  sanitizeForJson,
+  type PersistedChunk,
+  type PersistOptions,
+} from "./chunks.ts";
+export {
+  conversationBody,
+  conversationHeader,
+  formatLocal,
+  localDate,
+} from "./conversation-text.ts";
+export { extensionOf, mimeOf, stemOf } from "./file-names.ts";
+export { pipelineMessages } from "./messages.ts";
+export {
+  blobPath,
+  holdBlobs,
+  readBlob,
+  releaseBlobs,
+  saveBlob,
+  saveBlobFile,
+  wipeBlobs,
+} from "./originals.ts";
+export {
+  captureNote,
+  createSource,
+  detectDocFormat,
+  type SourceKind,
+  type SourceMeta,
+} from "./sources.ts";
+export { ASSISTANT_SPEAKERS, speakerRoleOf, USER_SPEAKER } from "./speakers.ts";
+export {
+  addTally,
+  chunkedHashOf,
+  cliOriginOf,
+  commitSessionPending,
+  extractViewOf,
+  sessionOf,
+  stampExtracted,
+  stampFailed,
+  summaryOf,
+  tallyOf,
+  tallyStored,
+  writeChunkedHash,
+  writeCliOrigin,
+  writeExtractView,
+  writeGeneratedTitle,
+  writeSession,
+  zeroTally,
+  type CliOrigin,
+  type ExtractViewStat,
+  type FailKind,
+  type IngestTally,
+  type SessionCursor,
+} from "./statistics.ts";
+export { tableHeadView } from "./table-view.ts";
+export {
+  ensureThumb,
+  setImageThumbnailer,
+  thumbOf,
+  thumbPathFor,
+  type ImageThumbnailer,
+} from "./thumbnails.ts";

@@ -4,3 +4,4 @@ export {
   serviceLocale,
   type DesktopLocale,
 } from "./languages.ts";
+export { NAMESPACES, resources } from "./texts.ts";

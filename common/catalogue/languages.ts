@@ -1,7 +1,7 @@
 import type { Locale } from "#language";
 
-/** The languages of the interface: Simplified Chinese, English, Traditional Chinese. */
-export const DESKTOP_LOCALES = ["zh", "en", "zh-Hant"] as const;
+/** The languages of the interface: Simplified Chinese, Traditional Chinese, English. */
+export const DESKTOP_LOCALES = ["zh", "zh-Hant", "en"] as const;
 export type DesktopLocale = (typeof DESKTOP_LOCALES)[number];
 
 export function isDesktopLocale(value: unknown): value is DesktopLocale {

@@ -18,7 +18,8 @@ export function isAppUrl(address: string, pages: AppPages): boolean {
   const url = URL.parse(address);
   if (!url) return false;
   const index = new URL(pages.indexUrl);
-  if (url.origin !== index.origin) return pages.devOrigin !== null && url.origin === pages.devOrigin;
+  if (url.origin !== index.origin)
+    return pages.devOrigin !== null && url.origin === pages.devOrigin;
   const path = decodedPath(url);
   return path !== null && path === decodedPath(index);
 }

@@ -1,6 +1,8 @@
 import { accessSync, constants, statSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
+const isConfined = (folder: string) => /\/(snap|flatpak)(\/|$)/.test(folder);
+
 /** Where browsers that can serve as the window are installed, the best first. */
 function candidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
   if (platform === "darwin")
@@ -28,9 +30,8 @@ function candidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[]
     "brave-browser",
   ];
   const folders = (env["PATH"] ?? "").split(delimiter).filter(Boolean);
-  const confined = (folder: string) => /\/(snap|flatpak)(\/|$)/.test(folder);
   // Browsers from Snap and Flatpak can't reach every folder, so they come last.
-  return [folders.filter((folder) => !confined(folder)), folders.filter(confined)].flatMap(
+  return [folders.filter((folder) => !isConfined(folder)), folders.filter(isConfined)].flatMap(
     (group) => names.flatMap((name) => group.map((folder) => join(folder, name))),
   );
 }

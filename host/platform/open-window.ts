@@ -12,15 +12,15 @@ export interface WindowOptions extends BrowserOptions {
   devTools: boolean;
   bridge: BridgeOptions;
   /** Hears of every address that the window refused to show. */
-  onRefused(address: string, how: RefusedAs): void;
+  onRefused: (address: string, how: RefusedAs) => void;
 }
 
 export interface AppWindow {
   /** Sends news to the page's listeners on a channel. */
-  push(channel: string, payload: unknown): void;
+  push: (channel: string, payload: unknown) => void;
   /** Brings the window to the front, out of the task bar as well. */
-  raise(): Promise<void>;
-  close(): Promise<void>;
+  raise: () => Promise<void>;
+  close: () => Promise<void>;
   /** Settles when the window is gone, by whatever hand. */
   closed: Promise<void>;
 }
@@ -33,7 +33,7 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   const call = (method: string, params: object = {}) => devTools.send(method, params, page.session);
   const { origin } = new URL(options.pages.indexUrl);
 
-  const [bridge, { show }] = await Promise.all([
+  const [bridge, navigation] = await Promise.all([
     openBridge(page, options.bridge, options, (url) => options.onRefused(url, "new window")),
     guardNavigation(page, options.pages, options.pageFolder, options.onRefused),
     call("Page.enable"),
@@ -53,7 +53,7 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
       awaitPromise: true,
     }),
   ]);
-  await show();
+  await navigation.show();
 
   const close = async () => {
     await devTools.send("Browser.close").catch(() => browser.kill());

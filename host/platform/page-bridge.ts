@@ -19,7 +19,7 @@ export interface BridgeOptions {
   /** Members that are plain values. */
   values: object;
   /** Answers a request; what it throws fails the request with the error's message. */
-  answer(channel: string, args: unknown[], sender: BridgeSender | null): Promise<unknown>;
+  answer: (channel: string, args: unknown[], sender: BridgeSender | null) => Promise<unknown>;
 }
 
 interface FromPage {
@@ -40,7 +40,7 @@ export async function openBridge(
   options: BridgeOptions,
   { pages, devTools: devToolsAllowed }: { pages: AppPages; devTools: boolean },
   onNewWindow: (address: string) => void,
-): Promise<{ push(channel: string, payload: unknown): void }> {
+): Promise<{ push: (channel: string, payload: unknown) => void }> {
   const addresses = new Map<string, string>();
   const frames = new Map<number, string>();
   let pageContext: number | undefined;
@@ -58,7 +58,11 @@ export async function openBridge(
 
   function deliver(message: object, context: number): void {
     const functionDeclaration = `function (message) { this.${RECEIVER}(message) }`;
-    const call = { functionDeclaration, executionContextId: context, arguments: [{ value: message }] };
+    const call = {
+      functionDeclaration,
+      executionContextId: context,
+      arguments: [{ value: message }],
+    };
     void devTools.send("Runtime.callFunctionOn", call, session).catch(() => {}); // The page is gone.
   }
 
@@ -69,7 +73,10 @@ export async function openBridge(
       from === undefined
         ? null
         : { isTop: context === pageContext, address: addresses.get(from) ?? "" };
-    if (open !== undefined) return sender?.isTop ? onNewWindow(open) : undefined;
+    if (open !== undefined) {
+      if (sender?.isTop) onNewWindow(open);
+      return;
+    }
     options.answer(channel, args, sender).then(
       (result) => deliver({ id, result }, context),
       (error: unknown) =>

@@ -14,7 +14,7 @@ export async function guardNavigation(
   pages: AppPages,
   pageFolder: string,
   onRefused: (address: string, how: RefusedAs) => void,
-): Promise<{ show(): Promise<void> }> {
+): Promise<{ show: () => Promise<void> }> {
   const { devTools, session, frame } = page;
   const { origin } = new URL(pages.indexUrl);
   const call = (method: string, params: object) => devTools.send(method, params, session);

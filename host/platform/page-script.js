@@ -6,7 +6,7 @@ function openBridge({ name, binding, receiver, members, values, pages, devTools 
   const toHost = globalThis[binding];
   // No frame keeps the way to the host; only the program's own page gets the object below.
   delete globalThis[binding];
-  const { origin, pathname, href } = location;
+  const { origin, pathname } = location;
   const onAppPage = origin + pathname === pages.indexUrl || origin === pages.devOrigin;
   if (window !== top || !onAppPage) return;
 
@@ -77,8 +77,13 @@ function openBridge({ name, binding, receiver, members, values, pages, devTools 
   window.addEventListener("auxclick", (event) => event.button === 1 && followLink(event));
 
   // Keys that would open the browser's own pages and dialogs.
-  const browserKeys = new Set(["F1", "Shift+Escape", ..."TNUHJSOP".split("").map((key) => `Ctrl+${key}`)]);
-  if (!devTools) for (const key of ["F12", "Ctrl+Shift+I", "Ctrl+Shift+J", "Ctrl+Shift+C"]) browserKeys.add(key);
+  const browserKeys = new Set([
+    "F1",
+    "Shift+Escape",
+    ..."TNUHJSOP".split("").map((key) => `Ctrl+${key}`),
+  ]);
+  if (!devTools)
+    for (const key of ["F12", "Ctrl+Shift+I", "Ctrl+Shift+J", "Ctrl+Shift+C"]) browserKeys.add(key);
   window.addEventListener("keydown", (event) => {
     const control = event.ctrlKey || event.metaKey ? "Ctrl+" : "";
     const shift = event.shiftKey ? "Shift+" : "";

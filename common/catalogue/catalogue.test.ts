@@ -1,0 +1,28 @@
+import { Converter } from "opencc-js/cn2t";
+import { expect, test } from "vitest";
+import { NAMESPACES, resources } from "./index.ts";
+
+type Tree = string | Tree[] | { [key: string]: Tree };
+
+/** Each text's full key with its placeholders; an English plural pair counts as its one key. */
+function outline(tree: Tree, path = ""): Record<string, string> {
+  if (typeof tree !== "object") {
+    const placeholders = [...new Set(tree.match(/\{\{\w+\}\}/g))].toSorted().join("");
+    return { [path.replace(/_(one|other)$/, "")]: placeholders };
+  }
+  return Object.assign(
+    {},
+    ...Object.entries(tree).map(([key, inner]) => outline(inner, `${path}.${key}`)),
+  );
+}
+
+test.each(NAMESPACES)("%s says the same in every language", (name) => {
+  const { zh, en } = resources;
+  expect(outline(en[name])).toEqual(outline(zh[name]));
+});
+
+test("the Traditional Chinese texts are up to date: npm run traditional", () => {
+  const convert = Converter({ from: "cn", to: "tw" });
+  expect(resources["zh-Hant"]).toEqual(JSON.parse(convert(JSON.stringify(resources.zh))));
+  expect(resources["zh-Hant"].main.closeWindow.title).toBe("關閉 Kestrilon");
+});

@@ -1,43 +1,274 @@
-import type { DictionaryEntryType, DictionaryReferentKind, DictionaryStatus } from "#vocabulary";
+import { normalizeForMatch } from "#text";
+import type { DictionaryEntryType, DictionaryStatus } from "#vocabulary";
+import { toJson } from "./columns.ts";
+import {
+  DICTIONARY,
+  type DictionaryCandidate,
+  type DictionaryEntry,
+  type DictionaryEntryInput,
+  joinEntries,
+  namedSources,
+  wordKeys,
+} from "./dictionary-entries.ts";
+import {
+  reviewDictionary,
+  type ReviewOccurrence,
+  type SourceReviewStatus,
+} from "./dictionary-review.ts";
+import { DictionarySourceStates } from "./dictionary-source-states.ts";
+import type { SqlDatabase } from "./driver.ts";
+import { newId, nowIso } from "./ids.ts";
 
-/** A possible meaning that the user is offered. Without `sourceIds` it belongs to the entry's primary source. */
-export type DictionaryCandidate = {
-  label: string;
-  nodeId: string | null;
-  reason: string;
-  sourceIds?: string[];
-};
+const IN_ORDER = "ORDER BY created_at, term, entry_type, scope_domain";
 
-/** A word from the user's records and what it refers to. */
-export type DictionaryEntry = {
-  entryId: string;
-  term: string;
-  /** Empty: the entry holds everywhere. */
-  scopeDomain: string;
-  /** A node, or the full name the user typed when no node is meant. */
-  targetNodeId: string | null;
-  entryType: DictionaryEntryType;
-  referentKind?: DictionaryReferentKind;
-  /** A sentence of the primary source with the word in it. */
-  exampleSpan: string;
-  candidates: DictionaryCandidate[];
-  /** Other written forms of the same word. */
-  aliases: string[];
-  /** The primary source: where the word was met or answered. */
-  confirmedFrom: string | null;
-  voiceprintRef: string | null;
-  version: number;
-  status: DictionaryStatus;
-  createdAt: string;
-  updatedAt: string;
-};
+const CONFIRMED_AS = `FROM user_dictionary WHERE status = 'confirmed' AND (term = @text OR (
+    aliases <> '[]' AND EXISTS (
+      SELECT 1 FROM json_each(CASE WHEN json_valid(aliases) THEN aliases ELSE '[]' END)
+      WHERE value = @text
+    )))`;
 
-export type SourceReviewStatus = "pending" | "skipped";
+/** The user's words. A pending one is asked once, but reviewed record by record. */
+export class SqliteDictionaryStore {
+  readonly #db: SqlDatabase;
+  readonly #states: DictionarySourceStates;
 
-/** A pending entry as one source shows it: with that source's own example and candidates. */
-export type ReviewOccurrence = {
-  entry: DictionaryEntry;
-  /** Null for an entry that names no source. */
-  sourceId: string | null;
-  status: SourceReviewStatus;
-};
+  constructor(db: SqlDatabase) {
+    this.#db = db;
+    this.#states = new DictionarySourceStates(db);
+  }
+
+  /** The confirmed entries for exactly this written form, in one domain when it is given. */
+  lookup(text: string, scopeDomain = ""): DictionaryEntry[] {
+    return this.#db
+      .prepare(
+        `SELECT * ${CONFIRMED_AS} AND (@scopeDomain = '' OR scope_domain = @scopeDomain)
+         ORDER BY version DESC, rowid`,
+      )
+      .all({ text, scopeDomain })
+      .map(DICTIONARY.toRecord);
+  }
+
+  /** What the written form stands for, as far as the user has confirmed it. */
+  confirmedTargets(text: string): string[] {
+    const targets = this.lookup(text).map((entry) => entry.targetNodeId);
+    return [...new Set(targets)].filter((target) => target !== null);
+  }
+
+  get(entryId: string): DictionaryEntry | null {
+    const row = this.#db.prepare("SELECT * FROM user_dictionary WHERE entry_id = ?").get(entryId);
+    return row && DICTIONARY.toRecord(row);
+  }
+
+  pendingRows(): DictionaryEntry[] {
+    return this.#db
+      .prepare(`SELECT * FROM user_dictionary WHERE status = 'pending' ${IN_ORDER}`)
+      .all()
+      .map(DICTIONARY.toRecord);
+  }
+
+  /** The first entries that still wait in at least one record. */
+  listPending(limit = 3): DictionaryEntry[] {
+    const waiting = new Set(pendingIn(this.reviewOccurrences()).map(({ entry }) => entry.entryId));
+    return this.pendingRows()
+      .filter((entry) => waiting.has(entry.entryId))
+      .slice(0, Math.max(1, limit));
+  }
+
+  listConfirmed(limit = 200): DictionaryEntry[] {
+    return this.#db
+      .prepare(
+        `SELECT * FROM user_dictionary WHERE status = 'confirmed'
+         ORDER BY updated_at DESC, term, scope_domain LIMIT ?`,
+      )
+      .all(Math.max(1, limit))
+      .map(DICTIONARY.toRecord);
+  }
+
+  /** What waits in one record, with `includeSkipped` also what was skipped there. */
+  listPendingBySource(sourceId: string, limit = 50, includeSkipped = false): DictionaryEntry[] {
+    const occurrences = this.reviewOccurrences(sourceId);
+    const listed = new Map<string, DictionaryEntry>();
+    for (const { entry } of includeSkipped ? occurrences : pendingIn(occurrences)) {
+      if (!listed.has(entry.entryId)) listed.set(entry.entryId, entry);
+    }
+    return [...listed.values()]
+      .slice(0, Math.max(1, limit))
+      .map((entry) => this.get(entry.entryId) ?? entry);
+  }
+
+  countPendingBySource(sourceId: string): number {
+    const words = pendingIn(this.reviewOccurrences(sourceId)).map(
+      ({ entry }) => `${entry.entryType} ${normalizeForMatch(entry.term)}`,
+    );
+    return new Set(words).size;
+  }
+
+  /** The pending entries of one type for this word, however it is written. */
+  listPendingByTerm(text: string, entryType: DictionaryEntryType): DictionaryEntry[] {
+    const key = normalizeForMatch(text);
+    return this.pendingRows().filter(
+      (entry) => entry.entryType === entryType && wordKeys(entry).includes(key),
+    );
+  }
+
+  listUnpresented(limit = 3): DictionaryEntry[] {
+    return this.#db
+      .prepare(
+        `SELECT * FROM user_dictionary WHERE status = 'pending' AND presented_at IS NULL
+         ${IN_ORDER} LIMIT ?`,
+      )
+      .all(Math.max(1, limit))
+      .map(DICTIONARY.toRecord);
+  }
+
+  markPresented(entryIds: string[]): void {
+    this.#db
+      .prepare(
+        `UPDATE user_dictionary SET presented_at = ?
+         WHERE entry_id IN (SELECT value FROM json_each(?))`,
+      )
+      .run(nowIso(), toJson(entryIds));
+  }
+
+  /** What waits for the user in every record, or in one; also what was skipped there. */
+  reviewOccurrences(sourceId?: string): ReviewOccurrence[] {
+    const isSettled = (snapshot: DictionaryEntry) =>
+      this.lookup(snapshot.term).length > 0 ||
+      (this.get(snapshot.entryId)?.status ?? "pending") !== "pending";
+    return reviewDictionary(this.pendingRows(), this.#states.list(sourceId), isSettled, sourceId);
+  }
+
+  /**
+   * Writes an entry and returns the id under which it stands: a word has one entry for each domain,
+   * type and version, so one that is written under a second id joins the first. What the user has
+   * answered never waits again.
+   */
+  upsert(entry: DictionaryEntryInput): string {
+    return this.#db.transaction(() => {
+      const given = entry.entryId ? this.get(entry.entryId) : null;
+      if (given && isAnswered(given, entry)) return given.entryId;
+      const sameWord = this.#entryOfSameWord(entry);
+      if (!sameWord || sameWord.entryId === entry.entryId) return this.#write(entry, given);
+      if (isAnswered(sameWord, entry)) return sameWord.entryId;
+      return this.#write(joinEntries(sameWord, entry), sameWord);
+    });
+  }
+
+  /** Confirms what the word stands for: a node, or a full name that the user typed. */
+  confirm(entryId: string, target: string | null): void {
+    this.#answer(entryId, "confirmed", { targetNodeId: target, referentKind: undefined });
+  }
+
+  reject(entryId: string): void {
+    this.#answer(entryId, "rejected", {});
+  }
+
+  /** What the records remember of the word stays; `clearSourceStates` makes them forget it. */
+  remove(entryId: string): void {
+    this.#db.prepare("DELETE FROM user_dictionary WHERE entry_id = ?").run(entryId);
+  }
+
+  rememberSource(entry: DictionaryEntry, sourceId: string): void {
+    this.#states.remember(entry, sourceId);
+  }
+
+  clearSourceStates(entry: DictionaryEntry): void {
+    this.#states.clear(entry);
+  }
+
+  /** Skips an entry in one record, or brings it back. False when it does not wait there. */
+  setSourceState(entryId: string, sourceId: string, status: SourceReviewStatus): boolean {
+    return this.#db.transaction(() => {
+      const stored = this.get(entryId);
+      if (stored && stored.status !== "pending") return false;
+      const occurrences = this.reviewOccurrences(sourceId).map(({ entry }) => entry);
+      const entry =
+        occurrences.find((each) => each.entryId === entryId) ??
+        occurrences.find((each) => stored && isSameWord(each, stored));
+      if (!entry) return false;
+      this.#states.remember(entry, sourceId);
+      this.#states.setStatus(entry, sourceId, status);
+      if (status === "pending" && !stored) this.upsert(entry);
+      return true;
+    });
+  }
+
+  /** Forgets a record before it is deleted: entries that no other record proposed go with it. */
+  removeSource(sourceId: string): void {
+    this.#db.transaction(() => {
+      const bySource = Map.groupBy(this.reviewOccurrences(), ({ entry }) => entry.entryId);
+      this.#states.removeSource(sourceId);
+      for (const entry of this.pendingRows()) {
+        const occurrences = bySource.get(entry.entryId) ?? [];
+        if (!occurrences.some((each) => each.sourceId === sourceId)) continue;
+        const next = occurrences.find((each) => each.sourceId !== sourceId);
+        if (next) this.upsert(withoutSource(entry, sourceId, next.entry));
+        else this.remove(entry.entryId);
+      }
+    });
+  }
+
+  #write(entry: DictionaryEntryInput, existing: DictionaryEntry | null): string {
+    const entryId = entry.entryId || newId("dict");
+    const written = {
+      ...entry,
+      entryId,
+      aliases: entry.aliases?.length ? entry.aliases : existing?.aliases,
+      referentKind: entry.status === "confirmed" ? undefined : entry.referentKind,
+    };
+    this.#db.prepare(DICTIONARY.upsertSql(["createdAt"])).run(...DICTIONARY.toParameters(written));
+    const stored = this.get(entryId);
+    if (stored?.status === "pending") {
+      for (const sourceId of namedSources(stored)) this.#states.remember(stored, sourceId);
+    }
+    return entryId;
+  }
+
+  #entryOfSameWord(entry: DictionaryEntryInput): DictionaryEntry | null {
+    const row = this.#db
+      .prepare(
+        `SELECT * FROM user_dictionary
+         WHERE term = ? AND scope_domain = ? AND entry_type = ? AND version = ?`,
+      )
+      .get(entry.term, entry.scopeDomain, entry.entryType, entry.version ?? 1);
+    return row && DICTIONARY.toRecord(row);
+  }
+
+  #answer(entryId: string, status: DictionaryStatus, answer: Partial<DictionaryEntry>): void {
+    this.#db.transaction(() => {
+      const entry = this.get(entryId);
+      if (!entry) return;
+      this.#states.clear(entry);
+      this.#write({ ...entry, ...answer, status, updatedAt: nowIso() }, entry);
+    });
+  }
+}
+
+function pendingIn(occurrences: ReviewOccurrence[]): ReviewOccurrence[] {
+  return occurrences.filter(({ status }) => status === "pending");
+}
+
+/** A proposal never reopens what the user has decided. */
+function isAnswered(existing: DictionaryEntry, entry: DictionaryEntryInput): boolean {
+  return existing.status !== "pending" && entry.status === "pending";
+}
+
+function isSameWord(one: DictionaryEntry, other: DictionaryEntry): boolean {
+  const keys = wordKeys(one);
+  return one.entryType === other.entryType && wordKeys(other).some((key) => keys.includes(key));
+}
+
+/** The entry with another primary source, once the first one is gone. */
+function withoutSource(
+  entry: DictionaryEntry,
+  sourceId: string,
+  next: DictionaryEntry,
+): DictionaryEntry {
+  const candidates = entry.candidates.flatMap((candidate): DictionaryCandidate[] => {
+    if (!candidate.sourceIds) return entry.confirmedFrom === sourceId ? [] : [candidate];
+    const sourceIds = candidate.sourceIds.filter((id) => id !== sourceId);
+    return sourceIds.length > 0 ? [{ ...candidate, sourceIds }] : [];
+  });
+  const { confirmedFrom, exampleSpan } = next;
+  return { ...entry, candidates, confirmedFrom, exampleSpan };
+}

@@ -40,13 +40,13 @@ export class SqliteTagStore {
   }
 
   /** The most touched first. Contacts before `since` don't count. */
-  listWithHeat(options: { since?: string; limit?: number } = {}): TagUsage[] {
+  listWithHeat(since = "", limit = 50): TagUsage[] {
     const heat = `(SELECT COALESCE(SUM(contact_count), 0)
       FROM node_tags JOIN graph_nodes USING (node_id)
       WHERE node_tags.tag_id = tags.tag_id AND (@since = '' OR last_contact >= @since))`;
     return this.#listUsage(heat, "heat DESC, name", {
-      since: options.since ?? "",
-      limit: pageLimit(options.limit ?? 50, MOST_LISTED),
+      since,
+      limit: pageLimit(limit, MOST_LISTED),
     });
   }
 

@@ -30,6 +30,8 @@ export interface SqlDatabase {
   exec(sql: string): void;
   /** Runs `work` in a transaction. A nested call joins the outer one, which alone commits or rolls back. */
   transaction<T>(work: () => Synchronous<T>): T;
+  /** Runs `work` once the outermost transaction has committed, never if it rolls back; now, outside of one. */
+  afterCommit(work: () => void): void;
   close(): void;
 }
 
@@ -45,6 +47,7 @@ export function openDatabase(path: string, options: { readOnly?: boolean } = {})
 class Connection implements SqlDatabase {
   readonly #database: DatabaseSync;
   #depth = 0;
+  #afterCommit: (() => void)[] = [];
 
   constructor(database: DatabaseSync) {
     this.#database = database;
@@ -61,14 +64,22 @@ class Connection implements SqlDatabase {
   transaction<T>(work: () => Synchronous<T>): T {
     if (this.#depth > 0) return this.#joinTransaction(work);
     this.#database.exec("BEGIN");
+    let result: T;
     try {
-      const result = this.#joinTransaction(work);
+      result = this.#joinTransaction(work);
       this.#database.exec("COMMIT");
-      return result;
     } catch (error) {
+      this.#afterCommit = [];
       this.#rollBack();
       throw error;
     }
+    for (const work of this.#afterCommit.splice(0)) work();
+    return result;
+  }
+
+  afterCommit(work: () => void): void {
+    if (this.#depth > 0) this.#afterCommit.push(work);
+    else work();
   }
 
   close(): void {

@@ -92,6 +92,11 @@ export class SqliteStoreImpl {
     return options.durable ? this.#durably(work) : this.#db.transaction(work);
   }
 
+  /** Runs `work` once the outermost transaction has committed, never if it rolls back; now, outside of one. */
+  afterCommit(work: () => void): void {
+    this.#db.afterCommit(work);
+  }
+
   /** Closes the library once and tells the listeners first. */
   close(): void {
     if (this.#closed) return;

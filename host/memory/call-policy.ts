@@ -1,0 +1,12 @@
+import { CallPolicy } from "#vocabulary";
+
+/** The higher, the tighter. */
+export const CALL_POLICY_RANK = Object.fromEntries(
+  CallPolicy.map((policy, rank) => [policy, rank]),
+) as Readonly<Record<CallPolicy, number>>;
+
+/** The proposed policy if it is tighter, else the present one: a policy is never loosened. */
+export function tighterPolicy(present: CallPolicy | undefined, proposed: CallPolicy): CallPolicy {
+  const current = present ?? "normal";
+  return CALL_POLICY_RANK[proposed] > CALL_POLICY_RANK[current] ? proposed : current;
+}

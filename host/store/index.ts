@@ -7,9 +7,9 @@ export { DELETED_SOURCE_QUOTE } from "./deleted-source.ts";
 export type {
   DictionaryCandidate,
   DictionaryEntry,
-  ReviewOccurrence,
-  SourceReviewStatus,
-} from "./dictionary.ts";
+  DictionaryEntryInput,
+} from "./dictionary-entries.ts";
+export type { ReviewOccurrence, SourceReviewStatus } from "./dictionary-review.ts";
 export { openDatabase } from "./driver.ts";
 export type {
   SqlDatabase,
@@ -40,7 +40,7 @@ export type {
 export type { TimelineQuery } from "./memory-events.ts";
 export type { MergeCandidate } from "./merges.ts";
 export { nameShingles } from "./names.ts";
-export { migrate, openDb, SchemaIncompatibleError, schemaMessages } from "./open.ts";
+export { migrate, openDb, SchemaIncompatibleError, schemaMessages, storedVersion } from "./open.ts";
 export type { PlovikMeetingState, PlovikRevisionRecord } from "./plovik.ts";
 export type { OperationSnapshot, Redaction } from "./privacy.ts";
 export {

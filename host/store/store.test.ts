@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { openDb } from "./open.ts";
 import { createSqliteStore } from "./store.ts";
 import { openTestStore } from "./testing.ts";
@@ -20,7 +20,7 @@ test("closing calls each listener once, also late ones, and closes whatever they
   expect(calls).toEqual(["first"]);
   store.onClose(() => calls.push("late"));
   expect(calls).toEqual(["first", "late"]);
-  expect(() => store.meta.get("library_id")).toThrow("not open");
+  expect(() => store.meta.get("library_id")).toThrow("finalized");
 });
 
 test("a durable transaction syncs to the disk and leaves the connection as it was", () => {
@@ -30,10 +30,7 @@ test("a durable transaction syncs to the disk and leaves the connection as it wa
     ["synchronous", "fullfsync"].map((name) => db.prepare(`PRAGMA ${name}`).values()[0]![0]);
   const before = levels();
   expect(store.transaction(levels, { durable: true })).toEqual([2, 1]);
-  const fail = vi.fn(() => {
-    throw new Error("inside");
-  });
-  expect(() => store.transaction(fail, { durable: true })).toThrow("inside");
+  expect(() => store.transaction(() => JSON.parse("no"), { durable: true })).toThrow("JSON");
   expect(levels()).toEqual(before);
 });
 

@@ -1,0 +1,249 @@
+import {
+  deriveRelationId,
+  sampleChunk,
+  sampleEdge,
+  sampleEvent,
+  sampleNode,
+  sampleSource,
+} from "#store";
+import type { ContributionRecord, EvidenceRecord, MemoryRef, SqliteStoreImpl } from "#store";
+import { SeededRandom } from "./random.ts";
+
+const CHUNKS_PER_SOURCE = 100;
+
+/** What later measurements need to find their way in a generated library. */
+export type GeneratedLibrary = {
+  sourceIds: string[];
+  nodeIds: string[];
+  eventIds: string[];
+  words: Words;
+  random: SeededRandom;
+};
+
+/**
+ * Fills an empty library with one person's memory of a given number of chunks: a node for every 5 of
+ * them with an edge to another node, an event for every 10, each with its contribution, evidence and
+ * version. The same size and seed always give the same library.
+ */
+export function generateLibrary(
+  store: SqliteStoreImpl,
+  chunks: number,
+  seed = 1,
+): GeneratedLibrary {
+  const random = new SeededRandom(seed);
+  const library: GeneratedLibrary = {
+    sourceIds: [],
+    nodeIds: [],
+    eventIds: [],
+    words: new Words(random),
+    random,
+  };
+  for (let written = 0; written < chunks; written += CHUNKS_PER_SOURCE) {
+    const count = Math.min(CHUNKS_PER_SOURCE, chunks - written);
+    store.transaction(() => addRecord(store, library, count));
+  }
+  return library;
+}
+
+/** One record with its chunks and the memories drawn from them. */
+export function addRecord(store: SqliteStoreImpl, library: GeneratedLibrary, count: number): void {
+  const { random, words, sourceIds } = library;
+  const sourceId = random.id("");
+  const capturedAt = timeOf(sourceIds.length);
+  const title = words.text(4);
+  store.sources.insert(
+    sampleSource({
+      sourceId,
+      originalFilename: `${title}.md`,
+      generatedTitle: title,
+      titleOrigin: "source",
+      chunkCount: count,
+      pipelineStats: { extractedAt: capturedAt },
+      capturedAt,
+      createdAt: capturedAt,
+      updatedAt: capturedAt,
+    }),
+  );
+  sourceIds.push(sourceId);
+  const chunks = makeChunks(library, sourceId, count);
+  store.chunks.insertMany(chunks);
+  chunks.forEach((chunk, ordinal) => {
+    if (ordinal % 5 === 0) addNode(store, library, sourceId, chunk.chunkId, capturedAt);
+    if (ordinal % 10 === 0) addEvent(store, library, sourceId, chunk.chunkId, capturedAt);
+  });
+}
+
+export function makeChunks(library: GeneratedLibrary, sourceId: string, count: number) {
+  const { random, words } = library;
+  return Array.from({ length: count }, (_, ordinal) =>
+    sampleChunk({
+      chunkId: random.id("chunk"),
+      sourceId,
+      ordinal,
+      anchor: { key: `para:${ordinal}`, unit: "paragraph", path: [] },
+      content: words.text(60 + random.below(120)),
+    }),
+  );
+}
+
+function addNode(
+  store: SqliteStoreImpl,
+  library: GeneratedLibrary,
+  sourceId: string,
+  chunkId: string,
+  at: string,
+): void {
+  const { random, words, nodeIds } = library;
+  const nodeId = random.id("node");
+  const isEntity = random.next() < 0.3;
+  const node = sampleNode({
+    nodeId,
+    assetClass: isEntity ? "entity" : "knowledge",
+    kind: isEntity ? random.pick(["person", "org", "project", "concept"]) : "claim",
+    name: words.text(isEntity ? 2 : 10),
+    description: words.text(20),
+    createdAt: at,
+    updatedAt: at,
+  });
+  node.searchText = `${node.name}\n${node.description}`;
+  store.graph.writeNode(node, node.searchText);
+  support(store, library, { memoryKind: "node", memoryId: nodeId }, sourceId, chunkId, at, node);
+  if (nodeIds.length > 0) addEdge(store, nodeId, random.pickCommon(nodeIds), at);
+  nodeIds.push(nodeId);
+}
+
+function addEdge(store: SqliteStoreImpl, fromNodeId: string, toNodeId: string, at: string): void {
+  const relationId = deriveRelationId(fromNodeId, toNodeId, "related_to", { level: "task" });
+  store.graph.writeEdge(
+    sampleEdge({
+      edgeId: relationId.replace("rel_", "edge_"),
+      relationId,
+      fromNodeId,
+      toNodeId,
+      createdAt: at,
+      updatedAt: at,
+    }),
+  );
+}
+
+function addEvent(
+  store: SqliteStoreImpl,
+  library: GeneratedLibrary,
+  sourceId: string,
+  chunkId: string,
+  at: string,
+): void {
+  const { random, words, eventIds } = library;
+  const eventId = random.id("event");
+  const event = sampleEvent({
+    eventId,
+    title: words.text(8),
+    body: words.text(20),
+    occurredAt: timeOf(random.below(20_000)).slice(0, 10),
+    sourceRefs: [{ refKind: "source", sourceId, chunkId }],
+    capturedAt: at,
+    createdAt: at,
+    updatedAt: at,
+  });
+  store.memory.writeEvent(event, `${event.title}\n${event.body}`);
+  support(store, library, { memoryKind: "event", memoryId: eventId }, sourceId, chunkId, at, event);
+  eventIds.push(eventId);
+}
+
+/** The contribution, evidence and version behind a memory. */
+function support(
+  store: SqliteStoreImpl,
+  { random, words }: GeneratedLibrary,
+  memory: MemoryRef,
+  sourceId: string,
+  chunkId: string,
+  createdAt: string,
+  projection: Record<string, unknown>,
+): void {
+  const contribId = random.id("contrib");
+  const evidenceId = random.id("ev");
+  const contribution: ContributionRecord = {
+    ...memory,
+    contribId,
+    runId: null,
+    windowIdx: null,
+    sourceId,
+    contentVersion: 1,
+    coverage: { anchors: [] },
+    origin: "extract",
+    assertion: { evidenceIds: [evidenceId], ...projection },
+    status: "active",
+    createdAt,
+    updatedAt: createdAt,
+  };
+  const evidence: EvidenceRecord = {
+    ...memory,
+    evidenceId,
+    kind: "quote",
+    contribId,
+    memoryRevision: 1,
+    sourceId,
+    contentVersion: 1,
+    chunkId,
+    span: [0, 20],
+    quote: words.text(10),
+    matchStatus: "matched",
+    speakerRole: "author",
+    snapshotId: null,
+    status: "active",
+    createdAt,
+  };
+  store.contributions.insert(contribution);
+  store.evidence.insertMany([evidence]);
+  store.versions.insert({
+    ...memory,
+    versionId: random.id("ver"),
+    revision: 1,
+    projection,
+    derivedFromContribs: [contribId],
+    reason: "generated",
+    createdAt,
+  });
+}
+
+/** Chinese and English words, some of them far more common than others. */
+class Words {
+  readonly #random: SeededRandom;
+  readonly #chinese: string[];
+  readonly #english: string[];
+
+  constructor(random: SeededRandom) {
+    this.#random = random;
+    const characters = Array.from({ length: 1500 }, (_, i) =>
+      String.fromCodePoint(0x4e00 + i * 13),
+    );
+    const syllables =
+      "ba be bi do du fa ge ka ki la le lo ma me mi na ne no pa po ra re ri sa so ta te ti vo zu".split(
+        " ",
+      );
+    const word = (parts: string[], length: number) =>
+      Array.from({ length }, () => random.pick(parts)).join("");
+    this.#chinese = Array.from({ length: 20_000 }, () => word(characters, 2));
+    this.#english = Array.from({ length: 20_000 }, () => word(syllables, 2 + random.below(3)));
+  }
+
+  /** A text of so many words: sentences of Chinese with English words between them. */
+  text(words: number): string {
+    const parts: string[] = [];
+    for (let i = 0; i < words; i++) {
+      const english = this.#random.next() < 0.2;
+      parts.push(english ? ` ${this.english()} ` : this.#random.pickCommon(this.#chinese));
+      if (i % 12 === 11) parts.push("。");
+    }
+    return parts.join("").trim();
+  }
+
+  english(): string {
+    return this.#random.pickCommon(this.#english);
+  }
+}
+
+/** The records of a library are an hour apart. */
+function timeOf(hour: number): string {
+  return new Date(Date.UTC(2024, 0, 1, hour)).toISOString();
+}

@@ -25,6 +25,15 @@ export {
 } from "./failures.ts";
 export { strictify, stripNulls, toJsonSchema, type JsonSchema } from "./json-schema.ts";
 export { abbreviate, promptText, usageOf } from "./model-call.ts";
+export { listSkills, parseSkillMarkdown, type Skill } from "./skill-catalogue.ts";
+export { createSkillLoader, STAGE_SKILL, type Stage } from "./skill-loader.ts";
+export {
+  INLINE_SKILLS,
+  loadSkillMarkdown,
+  SKILL_NAMES,
+  SKILLS_DIR,
+  type SkillName,
+} from "./skills.ts";
 export { runWithKeySlot, withCliSlot } from "./slots.ts";
 export {
   resolveVerifier,

@@ -107,7 +107,11 @@ export default defineConfig({
   rules: {
     "import/no-cycle": "error",
     "import/no-unassigned-import": "off",
-    "typescript/switch-exhaustiveness-check": "error",
+    // A default says that every other kind, a new one too, is treated alike; assertNever refuses it.
+    "typescript/switch-exhaustiveness-check": [
+      "error",
+      { considerDefaultExhaustiveForUnions: true },
+    ],
     "typescript/no-misused-promises": "error",
     "typescript/no-floating-promises": "error",
     "typescript/no-unsafe-type-assertion": "off",

@@ -9,3 +9,5 @@ export {
   type SessionQuery,
 } from "./storage.ts";
 export { prepareRestoredSessions, type PreviousLocations } from "./restore.ts";
+export { emptyView, fold, type SessionView, type ViewChanges } from "./session-view.ts";
+export type { ItemChange, Transcript } from "./transcript.ts";

@@ -9,4 +9,5 @@ export {
   type ProfileList,
   type ServerInfo,
 } from "./bridge.ts";
+export { CleanEngine } from "./clean-engine.ts";
 export { uploadExtensionOf, uploadRejectionOf } from "./upload-rejection.ts";

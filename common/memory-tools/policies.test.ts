@@ -26,9 +26,9 @@ test("a session is told only what it can do", () => {
   expect(lines(offline)).toHaveLength(lines(deaf).length + 2);
 });
 
+const instructions = () => kestrilonKnowledgePolicy({ canRecall: true }) + kestrilonMemoryPolicy();
+
 test("the instructions are the same to the byte on another day", () => {
-  const instructions = () =>
-    kestrilonKnowledgePolicy({ canRecall: true }) + kestrilonMemoryPolicy();
   vi.useFakeTimers({ now: 0 });
   const before = instructions();
   vi.setSystemTime("2031-05-06");

@@ -1,4 +1,8 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { config, reloadConfig } from "./index.ts";
 
 afterEach(() => {
@@ -32,4 +36,22 @@ test.each([
   ["PORT", "8080", 8080],
 ] as const)("%s set to %j", (key, value, expected) => {
   expect(reloadConfig({ [key]: value })[key]).toBe(expected);
+});
+
+test("environment files fill the gaps of the environment, except in local mode", () => {
+  const cwd = mkdtempSync(join(tmpdir(), "configuration-"));
+  onTestFinished(() => rmSync(cwd, { recursive: true }));
+  writeFileSync(join(cwd, ".env.local"), "PORT=1\nDATA_DIR=local\n");
+  writeFileSync(join(cwd, ".env"), "PORT=2\nDATA_DIR=all\nKESTRILON_DB_DIR=all\n");
+  const door = JSON.stringify(import.meta.resolve("./index.ts"));
+  const read = (env: Record<string, string>) => {
+    // Import first: only the use of a setting may read the files.
+    const script = `const { config } = await import(${door});
+      if (process.env.DATA_DIR) throw new Error("read on import");
+      console.log(config.PORT, config.DATA_DIR, config.KESTRILON_DB_DIR);`;
+    const args = ["--input-type=module", "--eval", script];
+    return execFileSync(process.execPath, args, { cwd, env, encoding: "utf8" }).trim();
+  };
+  expect(read({ PORT: "3" })).toBe("3 local all");
+  expect(read({ PORT: "3", KESTRILON_LOCAL_MODE: "1" })).toBe("3 .data .data/db");
 });

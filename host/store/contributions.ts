@@ -154,7 +154,7 @@ export class SqliteContributionStore {
   listByMemory(
     memoryKind: MemoryKind,
     memoryId: string,
-    statuses?: ContributionStatus[],
+    statuses?: readonly ContributionStatus[],
   ): ContributionRecord[] {
     return this.#byMemory
       .all({ memoryKind, memoryId, statuses: statusParameter(statuses) })
@@ -164,8 +164,8 @@ export class SqliteContributionStore {
   /** The contributions of many memories in one query; a memory without any is left out. */
   listByMemories(
     memoryKind: MemoryKind,
-    memoryIds: string[],
-    statuses?: ContributionStatus[],
+    memoryIds: readonly string[],
+    statuses?: readonly ContributionStatus[],
   ): Map<string, ContributionRecord[]> {
     const rows = this.#db
       .prepare(
@@ -178,11 +178,11 @@ export class SqliteContributionStore {
     return groupByMemory(rows.map(CONTRIBUTIONS.toRecord));
   }
 
-  listByRun(runId: string, statuses?: ContributionStatus[]): ContributionRecord[] {
+  listByRun(runId: string, statuses?: readonly ContributionStatus[]): ContributionRecord[] {
     return this.#listWhere("run_id", runId, statuses);
   }
 
-  listBySource(sourceId: string, statuses?: ContributionStatus[]): ContributionRecord[] {
+  listBySource(sourceId: string, statuses?: readonly ContributionStatus[]): ContributionRecord[] {
     return this.#listWhere("source_id", sourceId, statuses);
   }
 
@@ -206,7 +206,7 @@ export class SqliteContributionStore {
     return new Set(rows.map((row) => row.memory_id));
   }
 
-  setStatus(contribIds: string[], status: ContributionStatus, at: string): void {
+  setStatus(contribIds: readonly string[], status: ContributionStatus, at: string): void {
     this.#db
       .prepare(
         `UPDATE memory_contributions SET status = ?, updated_at = ?
@@ -253,7 +253,7 @@ export class SqliteContributionStore {
   #listWhere(
     column: "run_id" | "source_id",
     id: string,
-    statuses: ContributionStatus[] | undefined,
+    statuses: readonly ContributionStatus[] | undefined,
   ): ContributionRecord[] {
     return this.#db
       .prepare(

@@ -121,7 +121,7 @@ export class SqliteDictionaryStore {
       .map(DICTIONARY.toRecord);
   }
 
-  markPresented(entryIds: string[]): void {
+  markPresented(entryIds: readonly string[]): void {
     this.#db
       .prepare(
         `UPDATE user_dictionary SET presented_at = ?

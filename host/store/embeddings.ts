@@ -45,7 +45,7 @@ export class SqliteEmbeddingStore {
   }
 
   /** By cache key; a damaged vector counts as missing. */
-  getMany(cacheKeys: string[]): Map<string, CachedEmbedding> {
+  getMany(cacheKeys: readonly string[]): Map<string, CachedEmbedding> {
     const records = this.#db
       .prepare(
         "SELECT * FROM semantic_embeddings WHERE cache_key IN (SELECT value FROM json_each(?))",
@@ -57,7 +57,7 @@ export class SqliteEmbeddingStore {
   }
 
   /** All or none. A vector replaces every other one of the same node or event. */
-  putMany(embeddings: CachedEmbedding[]): void {
+  putMany(embeddings: readonly CachedEmbedding[]): void {
     const removeOthers = this.#db.prepare(
       "DELETE FROM semantic_embeddings WHERE content_kind = ? AND content_id = ? AND cache_key <> ?",
     );

@@ -83,7 +83,7 @@ export class SqliteEvidenceStore {
   }
 
   /** Evidence that exists already only takes the new status and revision. */
-  insertMany(evidence: EvidenceRecord[]): void {
+  insertMany(evidence: readonly EvidenceRecord[]): void {
     for (const { span, ...rest } of evidence) {
       const row = { ...rest, spanStart: span?.[0] ?? null, spanEnd: span?.[1] ?? null };
       this.#insert.run(...EVIDENCE.toParameters(row));
@@ -95,7 +95,7 @@ export class SqliteEvidenceStore {
   }
 
   /** By id; unknown ids are left out. */
-  getMany(evidenceIds: string[]): Map<string, EvidenceRecord> {
+  getMany(evidenceIds: readonly string[]): Map<string, EvidenceRecord> {
     const records = this.#db
       .prepare(
         "SELECT * FROM memory_evidence WHERE evidence_id IN (SELECT value FROM json_each(?))",
@@ -108,7 +108,7 @@ export class SqliteEvidenceStore {
   listByMemory(
     memoryKind: MemoryKind,
     memoryId: string,
-    statuses?: EvidenceStatus[],
+    statuses?: readonly EvidenceStatus[],
   ): EvidenceRecord[] {
     return this.#byMemory
       .all({ memoryKind, memoryId, statuses: statusParameter(statuses) })
@@ -118,8 +118,8 @@ export class SqliteEvidenceStore {
   /** The evidence of many memories in one query; a memory without any is left out. */
   listByMemories(
     memoryKind: MemoryKind,
-    memoryIds: string[],
-    statuses?: EvidenceStatus[],
+    memoryIds: readonly string[],
+    statuses?: readonly EvidenceStatus[],
   ): Map<string, EvidenceRecord[]> {
     const rows = this.#db
       .prepare(
@@ -144,7 +144,7 @@ export class SqliteEvidenceStore {
     return this.#listWhere("source_id", sourceId);
   }
 
-  setStatus(evidenceIds: string[], status: EvidenceStatus): void {
+  setStatus(evidenceIds: readonly string[], status: EvidenceStatus): void {
     this.#db
       .prepare(
         `UPDATE memory_evidence SET status = ?
@@ -168,7 +168,7 @@ export class SqliteEvidenceStore {
   }
 
   /** The memories that rest on any of the sources; their lists name the other sources too. */
-  memoriesTouchingSources(sourceIds: string[]): MemorySources[] {
+  memoriesTouchingSources(sourceIds: readonly string[]): MemorySources[] {
     return this.#db
       .prepare(
         `WITH touched AS (

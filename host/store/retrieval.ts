@@ -21,7 +21,11 @@ export type RetrievalUnit = {
 export type RetrievalVectorRow = RetrievalUnit & { part: number; vector: Float32Array };
 
 /** The memories and sources that a change touched. */
-export type RetrievalChange = { nodeIds: string[]; eventIds: string[]; sourceIds: string[] };
+export type RetrievalChange = {
+  nodeIds: readonly string[];
+  eventIds: readonly string[];
+  sourceIds: readonly string[];
+};
 
 const TARGETS: Record<RetrievalKind, string> = {
   node: "SELECT node_id AS id FROM graph_nodes WHERE node_id > ? ORDER BY node_id LIMIT ?",
@@ -112,7 +116,7 @@ export class SqliteRetrievalIndexStore {
   }
 
   /** Replaces all vectors of the passage. */
-  replace(unit: RetrievalUnit, vectors: ArrayLike<number>[]): void {
+  replace(unit: RetrievalUnit, vectors: readonly ArrayLike<number>[]): void {
     const checked = vectors.map((vector) => usable(Float32Array.from(vector)));
     if (checked.length === 0) throw new Error("invalid_retrieval_embedding");
     this.#db.transaction(() => {
@@ -134,7 +138,7 @@ export class SqliteRetrievalIndexStore {
   }
 
   /** Drops the memory's vectors except those of the given passages. */
-  prune(kind: RetrievalKind, memoryId: string, keepUnitKeys: string[]): void {
+  prune(kind: RetrievalKind, memoryId: string, keepUnitKeys: readonly string[]): void {
     this.#prune.run(kind, memoryId, toJson(keepUnitKeys));
   }
 

@@ -153,11 +153,7 @@ export class SqliteRunStore {
 
   /** Each given field replaces the stored one whole, `params` and `coverage` too. */
   updateRun(runId: string, patch: Partial<RunRecord>): void {
-    const run = this.getRun(runId);
-    if (!run) return;
-    this.#db
-      .prepare(RUNS.upsertSql(["createdAt"]))
-      .run(...RUNS.toParameters({ ...run, ...patch, runId }));
+    RUNS.update(this.#db, runId, { ...patch, runId: undefined, createdAt: undefined });
   }
 
   listRunsBySource(sourceId: string): RunRecord[] {
@@ -168,7 +164,7 @@ export class SqliteRunStore {
   }
 
   /** In the order of creation, also within one millisecond: later records see what earlier ones left. */
-  listRunsByStatus(statuses: RunStatus[]): RunRecord[] {
+  listRunsByStatus(statuses: readonly RunStatus[]): RunRecord[] {
     return this.#db
       .prepare(
         `SELECT * FROM extraction_runs WHERE status IN (SELECT value FROM json_each(?))

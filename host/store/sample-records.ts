@@ -1,6 +1,9 @@
+import type { ContributionRecord } from "./contributions.ts";
+import type { EvidenceRecord } from "./evidence.ts";
 import type { EdgeRecord, NodeRecord } from "./graph-records.ts";
 import { newId } from "./ids.ts";
 import type { MemoryEventRecord } from "./memory-event-records.ts";
+import type { RunRecord } from "./runs.ts";
 import type { ChunkRecord, SourceRecord } from "./source-records.ts";
 
 // Complete records for tests, each with a fresh id: a test names only the fields that matter to it.
@@ -175,6 +178,70 @@ export function sampleEvent(fields: Partial<MemoryEventRecord> = {}): MemoryEven
     visibility: "synced",
     createdAt: AT,
     updatedAt: AT,
+    ...fields,
+  };
+}
+
+/** A queued run over the whole of a source. */
+export function sampleRun(sourceId: string, fields: Partial<RunRecord> = {}): RunRecord {
+  return {
+    runId: newId("run"),
+    sourceId,
+    contentVersion: 1,
+    kind: "full",
+    coverage: { anchors: [] },
+    status: "queued",
+    attempt: 1,
+    ingestGeneration: 1,
+    params: {},
+    createdAt: AT,
+    startedAt: null,
+    finishedAt: null,
+    error: null,
+    failKind: null,
+    ...fields,
+  };
+}
+
+/** An active extracted contribution to a node; it says nothing unless the fields do. */
+export function sampleContribution(fields: Partial<ContributionRecord> = {}): ContributionRecord {
+  return {
+    contribId: newId("contrib"),
+    memoryKind: "node",
+    memoryId: newId("node"),
+    runId: null,
+    windowIdx: null,
+    sourceId: null,
+    contentVersion: null,
+    coverage: { anchors: [] },
+    origin: "extract",
+    assertion: { evidenceIds: [] },
+    status: "active",
+    createdAt: AT,
+    updatedAt: AT,
+    ...fields,
+  };
+}
+
+/** An active quote of the author that was found in the text. */
+export function sampleEvidence(fields: Partial<EvidenceRecord> = {}): EvidenceRecord {
+  return {
+    evidenceId: newId("ev"),
+    kind: "quote",
+    memoryKind: "node",
+    memoryId: newId("node"),
+    contribId: newId("contrib"),
+    memoryRevision: 0,
+    sourceId: null,
+    contentVersion: null,
+    chunkId: null,
+    span: null,
+    quote: null,
+    matchStatus: "matched",
+    speakerRole: "author",
+    snapshotId: null,
+    status: "active",
+    createdAt: AT,
     ...fields,
   };
 }

@@ -58,7 +58,7 @@ export class SqliteTagStore {
   }
 
   /** The tags with these names, made where they are missing. */
-  ensure(names: string[]): TagRecord[] {
+  ensure(names: readonly string[]): TagRecord[] {
     const wanted = [...new Set(names.map((name) => name.trim()))].filter(Boolean);
     const insert = this.#db.prepare(`${TAGS.insertSql} ON CONFLICT (name) DO NOTHING`);
     for (const name of wanted) {
@@ -72,27 +72,27 @@ export class SqliteTagStore {
   }
 
   /** The source has these tags and no others. */
-  setForSource(sourceId: string, tagIds: string[], origin: TagOrigin): void {
+  setForSource(sourceId: string, tagIds: readonly string[], origin: TagOrigin): void {
     this.#replace(LINKS.source, sourceId, tagIds, origin, ["ai", "user"]);
   }
 
   /** The node has these tags and no others. */
-  setForNode(nodeId: string, tagIds: string[], origin: TagOrigin): void {
+  setForNode(nodeId: string, tagIds: readonly string[], origin: TagOrigin): void {
     this.#replace(LINKS.node, nodeId, tagIds, origin, ["ai", "user"]);
   }
 
   /** Replaces only what the same origin has set before. */
-  replaceSourceTags(sourceId: string, tagIds: string[], origin: TagOrigin): void {
+  replaceSourceTags(sourceId: string, tagIds: readonly string[], origin: TagOrigin): void {
     this.#replace(LINKS.source, sourceId, tagIds, origin, [origin]);
   }
 
   /** A tag that is there already keeps its origin. */
-  addSourceTags(sourceId: string, tagIds: string[], origin: TagOrigin): void {
+  addSourceTags(sourceId: string, tagIds: readonly string[], origin: TagOrigin): void {
     this.#add(LINKS.source, sourceId, tagIds, origin);
   }
 
   /** A tag that is there already keeps its origin. */
-  addNodeTags(nodeId: string, tagIds: string[], origin: TagOrigin): void {
+  addNodeTags(nodeId: string, tagIds: readonly string[], origin: TagOrigin): void {
     this.#add(LINKS.node, nodeId, tagIds, origin);
   }
 
@@ -128,9 +128,9 @@ export class SqliteTagStore {
   #replace(
     link: Link,
     ownerId: string,
-    tagIds: string[],
+    tagIds: readonly string[],
     origin: TagOrigin,
-    replaced: TagOrigin[],
+    replaced: readonly TagOrigin[],
   ): void {
     this.#db.transaction(() => {
       this.#db
@@ -143,7 +143,12 @@ export class SqliteTagStore {
     });
   }
 
-  #add({ table, owner }: Link, ownerId: string, tagIds: string[], origin: TagOrigin): void {
+  #add(
+    { table, owner }: Link,
+    ownerId: string,
+    tagIds: readonly string[],
+    origin: TagOrigin,
+  ): void {
     this.#db
       .prepare(
         `INSERT INTO ${table} (${owner}, tag_id, origin, created_at)

@@ -57,7 +57,13 @@ export {
   type ProbeResult,
   type RebuildResult,
 } from "./provider.ts";
-export type { RetrievalKind, RetrievalUnit, RetrievalVectorRow } from "./retrieval.ts";
+export type {
+  RetrievalChange,
+  RetrievalKind,
+  RetrievalUnit,
+  RetrievalVectorRow,
+} from "./retrieval.ts";
+export { RETRIEVAL_DIMENSIONS } from "./retrieval-schema.ts";
 export type {
   LocalIdRecord,
   RunRecord,
@@ -67,9 +73,12 @@ export type {
 } from "./runs.ts";
 export {
   sampleChunk,
+  sampleContribution,
   sampleEdge,
   sampleEvent,
+  sampleEvidence,
   sampleNode,
+  sampleRun,
   sampleSource,
 } from "./sample-records.ts";
 export type { SearchHit, SearchPage, SearchPageOptions } from "./search.ts";

@@ -17,9 +17,33 @@ export {
   type MemoryChangedEvent,
   type ProcessingFinishedNotice,
 } from "./notices.ts";
-export type { ProjectedClaim, ProjectedFields, Projection, ProjectionInput } from "./projection.ts";
+export { assistantRecallable } from "./projection/assistant-recallable.ts";
+export {
+  BEHAVIOR_RULES_VERSION,
+  DISCOVERY_RULES_VERSION,
+  GROWTH_RULES_VERSION,
+  isBehaviorContribution,
+  isGraphDiscoveryContribution,
+  isGraphGrowthContribution,
+  isGraphLinkContribution,
+} from "./projection/audits.ts";
+export { correctedContributions } from "./projection/corrections.ts";
+export { project, TERMINAL } from "./projection/project.ts";
+export type {
+  ProjectedClaim,
+  ProjectedFields,
+  Projection,
+  ProjectionInput,
+} from "./projection/projection.ts";
 export type { QuoteLocation, QuotePart, Span } from "./quotes/location.ts";
 export { locateQuote, quoteLocator, type ChunkText } from "./quotes/locate-quote.ts";
-export { DEFAULT_SCOPE, reproject, reprojectMany } from "./reproject.ts";
+export {
+  referenceDecisionFor,
+  referenceDecisionKey,
+  type EdgeEnds,
+  type ReferenceDecision,
+} from "./reference-decision.ts";
+export { reproject, reprojectMany } from "./reproject.ts";
+export { DEFAULT_SCOPE } from "./rows/reprojection.ts";
 export { withMemoryTx, type MemoryTxResult } from "./transaction.ts";
 export { currentWriteOrigin, withWriteOrigin, type WriteOrigin } from "./write-origin.ts";

@@ -1,22 +1,52 @@
-import type { MemoryRef, SqliteStoreImpl } from "#store";
-import type { MemoryKind, Scope } from "#vocabulary";
+import { newId, nowIso, type ChangedIds, type MemoryRef, type SqliteStoreImpl } from "#store";
+import type { MemoryKind } from "#vocabulary";
 import type { ChangeAccumulator } from "./changes.ts";
+import { writeEdgeRow } from "./rows/edge-row.ts";
+import { writeEventRow } from "./rows/event-row.ts";
+import { writeNodeRow } from "./rows/node-row.ts";
 
-/** Where a memory holds when nothing says more. */
-export const DEFAULT_SCOPE: Readonly<Scope> = { level: "task" };
+const WRITERS = { node: writeNodeRow, event: writeEventRow, edge: writeEdgeRow };
+const CHANGED = { node: "nodeIds", event: "eventIds", edge: "edgeIds" } as const satisfies Record<
+  MemoryKind,
+  keyof ChangedIds
+>;
 
 /**
- * Computes a memory's current row anew from its contributions, adds a version to its history and names
- * both in `changes`. Nothing else writes current rows, except for what only the user or a policy decides.
+ * Computes a memory's current row anew from its contributions, adds it to the memory's history and
+ * names what changed in `changes`. Rows are written in no other way, except for what the user or a
+ * policy decides about them.
  */
 export function reproject(
-  _store: SqliteStoreImpl,
-  _memoryKind: MemoryKind,
-  _memoryId: string,
-  _reason: string,
-  _changes: ChangeAccumulator,
+  store: SqliteStoreImpl,
+  memoryKind: MemoryKind,
+  memoryId: string,
+  reason: string,
+  changes: ChangeAccumulator,
 ): void {
-  throw new Error("Memories cannot be projected yet");
+  const revision = store.changes.currentRevision() + 1;
+  const versionId = newId("ver");
+  const now = nowIso();
+  const written = WRITERS[memoryKind](store, {
+    memoryId,
+    contributions: store.contributions.listByMemory(memoryKind, memoryId),
+    evidence: store.evidence.listByMemory(memoryKind, memoryId, ["active"]),
+    revision,
+    versionId,
+    now,
+  });
+  if (!written) return;
+  const { derivedFromContribs, evidenceIds, sourceIds } = written.projection;
+  store.versions.insert({
+    versionId,
+    memoryKind,
+    memoryId,
+    revision,
+    projection: written.row,
+    derivedFromContribs,
+    reason,
+    createdAt: now,
+  });
+  changes.add({ [CHANGED[memoryKind]]: [memoryId], evidenceIds, sourceIds });
 }
 
 /** Reprojects each of the memories once, however often it is listed. */

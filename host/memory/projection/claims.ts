@@ -1,0 +1,74 @@
+import type { ContributionRecord, EvidenceRecord } from "#store";
+import {
+  isBehaviorContribution,
+  isGraphDiscoveryContribution,
+  isGraphGrowthContribution,
+  isGraphLinkContribution,
+} from "./audits.ts";
+import type { ProjectedClaim } from "./projection.ts";
+
+/** Active evidence by the contribution that it supports. */
+export type EvidenceByContribution = ReadonlyMap<string, readonly EvidenceRecord[]>;
+
+/** Whether some of a contribution's evidence was found, and is of a kind that may carry it. */
+export function hasMatchedEvidence(
+  contribution: ContributionRecord,
+  evidence: EvidenceByContribution,
+): boolean {
+  if (isMetadataOnly(contribution)) return false;
+  const found = (evidence.get(contribution.contribId) ?? []).filter(
+    ({ matchStatus }) => matchStatus === "matched",
+  );
+  return found.some(({ kind }) => {
+    if (kind === "quote") return true;
+    if (kind === "ui_action") return contribution.origin === "user";
+    return isGraphInference(contribution) || isBehaviorContribution(contribution);
+  });
+}
+
+export function isGraphInference(contribution: ContributionRecord): boolean {
+  return (
+    isGraphLinkContribution(contribution) ||
+    isGraphGrowthContribution(contribution) ||
+    isGraphDiscoveryContribution(contribution)
+  );
+}
+
+/** A change of class or kind that says nothing about the content. */
+export function isMetadataOnly({ assertion }: ContributionRecord): boolean {
+  return assertion.attributes?.metadataOnly === true;
+}
+
+export function toClaim(
+  contribution: ContributionRecord,
+  evidence: EvidenceByContribution,
+): ProjectedClaim {
+  const { contribId, origin, sourceId, runId, status, createdAt, assertion } = contribution;
+  const { attributes = {} } = assertion;
+  const attributionAudit =
+    attributes.attributionAudit ?? attributes.behavior ?? attributes.classification;
+  const text = assertion.description ?? assertion.body ?? assertion.name ?? assertion.title ?? "";
+  return {
+    contribId,
+    assetClass: assertion.assetClass,
+    kind: assertion.kind,
+    origin,
+    sourceId,
+    runId,
+    occurredAt: assertion.occurredAt ?? null,
+    assertedBy: assertion.assertedBy ?? "unknown",
+    assertedName: assertion.assertedName ?? null,
+    assertedEntityId: assertion.assertedEntityId ?? null,
+    attributionBasis: assertion.attributionBasis ?? "unknown",
+    stance: assertion.stance ?? "quoted",
+    evidenceLevel: assertion.evidenceLevel ?? "ambiguous",
+    provisional: status === "provisional",
+    description: text.trim(),
+    evidenceIds: (evidence.get(contribId) ?? []).map(({ evidenceId }) => evidenceId),
+    hasMatched: hasMatchedEvidence(contribution, evidence),
+    createdAt,
+    validFrom: assertion.validFrom ?? null,
+    validTo: assertion.validTo ?? null,
+    ...(attributionAudit != null && { attributionAudit }),
+  };
+}

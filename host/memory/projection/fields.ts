@@ -1,0 +1,100 @@
+import type { Assertion, ContributionRecord } from "#store";
+import { isOpinion } from "./corrections.ts";
+
+/** The fields of a memory that have one value each. */
+export const REPRESENTATIVE_FIELDS = [
+  "name",
+  "kind",
+  "assetClass",
+  "description",
+  "stance",
+  "assertedBy",
+  "assertedName",
+  "assertedEntityId",
+  "attributionBasis",
+  "subjectKind",
+  "subjectId",
+  "evidenceLevel",
+  "scope",
+  "domain",
+  "anchorId",
+  "knowledgeState",
+  "resolutionState",
+  "supersedesId",
+  "eventType",
+  "title",
+  "body",
+  "occurredAt",
+  "timePrecision",
+  "timeStatus",
+  "proposedAt",
+  "validFrom",
+  "validTo",
+  "dueAt",
+  "actionStatus",
+  "projectId",
+  "ownerId",
+  "entityId",
+  "fromState",
+  "toState",
+  "fromNodeId",
+  "toNodeId",
+  "relation",
+  "weight",
+] as const satisfies (keyof Assertion)[];
+
+type Representative = Pick<Assertion, (typeof REPRESENTATIVE_FIELDS)[number]>;
+
+/**
+ * One value for each field, from the contributions in their order: a locked field's from the user who
+ * last set it, every other from the representative or else from the first contribution that has one.
+ */
+export function representativeFields(
+  valid: readonly ContributionRecord[],
+  representative: ContributionRecord | undefined,
+  lockedFields: readonly string[],
+): Representative {
+  const ofUser = valid.filter(({ origin }) => origin === "user").toReversed();
+  const locked = new Set(lockedFields);
+  const picked: Record<string, unknown> = {};
+  for (const field of REPRESENTATIVE_FIELDS) {
+    const says = ({ assertion }: ContributionRecord) => assertion[field] !== undefined;
+    const setByUser =
+      locked.has(field) && ofUser.find((c) => c.assertion.fields?.includes(field) && says(c));
+    const giver = setByUser || [representative, ...valid].find((c) => c && says(c));
+    if (giver) picked[field] = giver.assertion[field];
+  }
+  const fields = picked as Representative;
+  return isOpinion(fields) ? { ...fields, assetClass: "cognition" } : fields;
+}
+
+type ListField =
+  | "aliases"
+  | "sensitiveCategories"
+  | "participants"
+  | "aboutEntityIds"
+  | "sourceEventIds";
+
+/** Every value of a list field once, the first contribution's first. */
+export function unionOf<Field extends ListField>(
+  valid: readonly ContributionRecord[],
+  field: Field,
+): NonNullable<Assertion[Field]> {
+  const values = new Set(valid.flatMap(({ assertion }): string[] => assertion[field] ?? []));
+  return [...values] as NonNullable<Assertion[Field]>;
+}
+
+/** Attributes never overwrite each other: the first contribution that has one gives its value. */
+export function mergedAttributes(valid: readonly ContributionRecord[]): Record<string, unknown> {
+  return Object.assign({}, ...valid.map(({ assertion }) => assertion.attributes).toReversed());
+}
+
+/** The different descriptions, the representative's first, each on its own line and in its own words. */
+export function joinedDescription(
+  representative: string | null | undefined,
+  valid: readonly ContributionRecord[],
+): string {
+  const descriptions = [representative, ...valid.map(({ assertion }) => assertion.description)];
+  const distinct = new Set(descriptions.map((description) => description?.trim()));
+  return [...distinct].filter(Boolean).join("\n");
+}

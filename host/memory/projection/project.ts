@@ -1,0 +1,132 @@
+import type { ContributionRecord, EvidenceRecord } from "#store";
+import type { CandidateReason, LifecycleStatus } from "#vocabulary";
+import { assistantRecallable } from "./assistant-recallable.ts";
+import {
+  hasMatchedEvidence,
+  isGraphInference,
+  isMetadataOnly,
+  toClaim,
+  type EvidenceByContribution,
+} from "./claims.ts";
+import { correctedContributions } from "./corrections.ts";
+import { joinedDescription, mergedAttributes, representativeFields, unionOf } from "./fields.ts";
+import { compareSequence, compareTexts } from "./order.ts";
+import type { ProjectedFields, Projection, ProjectionInput } from "./projection.ts";
+
+/** Set by what supersedes or disputes a memory; no contribution brings it back. */
+export const TERMINAL: readonly LifecycleStatus[] = ["superseded", "disputed", "expired"];
+
+/** Computes a memory's current view. What is stored and what is shown come from this one function. */
+export function project({ contributions, evidence, existing }: ProjectionInput): Projection {
+  const valid = correctedContributions(contributions)
+    .filter(isValid)
+    .toSorted(compareContributions);
+  const activeEvidence = Map.groupBy(
+    evidence.filter(({ status }) => status === "active"),
+    ({ contribId }): string => contribId,
+  );
+  const evidenceOf = ({ contribId }: ContributionRecord): EvidenceRecord[] =>
+    activeEvidence.get(contribId) ?? [];
+
+  const lockedFields = valid.flatMap((c) =>
+    c.origin === "user" ? (c.assertion.fields ?? []) : [],
+  );
+  const userLockedFields = [...new Set([...(existing?.userLockedFields ?? []), ...lockedFields])];
+  const representative = representativeOf(valid, activeEvidence);
+  const evidenceIds = valid.flatMap(evidenceOf).map(({ evidenceId }) => evidenceId);
+  const fields = fieldsOf(valid, representative, userLockedFields, evidenceIds);
+  const claims = valid.filter((c) => !isMetadataOnly(c)).map((c) => toClaim(c, activeEvidence));
+  const candidateReason = candidateReasonOf(valid, representative, claims, fields);
+  const ended = existing && TERMINAL.includes(existing.lifecycleStatus);
+
+  return {
+    fields,
+    lifecycleStatus: ended ? existing.lifecycleStatus : candidateReason ? "candidate" : "active",
+    candidateReason: ended ? null : candidateReason,
+    verificationStatus: existing?.verificationStatus ?? "unverified",
+    userLockedFields,
+    provisional: valid.length > 0 && valid.every(({ status }) => status === "provisional"),
+    claims,
+    derivedFromContribs: contributions.filter(isValid).map(({ contribId }) => contribId),
+    sourceIds: [...new Set(valid.map(({ sourceId }) => sourceId))].filter((id) => id !== null),
+    indexText: indexTextOf(fields, valid),
+    evidenceIds,
+  };
+}
+
+function isValid({ status }: ContributionRecord): boolean {
+  return status === "provisional" || status === "active";
+}
+
+function compareContributions(a: ContributionRecord, b: ContributionRecord): number {
+  return (
+    compareTexts(a.createdAt, b.createdAt) ||
+    (a.windowIdx ?? 0) - (b.windowIdx ?? 0) ||
+    compareSequence(a, b)
+  );
+}
+
+/**
+ * The contribution that speaks for the memory: the user's latest, else the first. Where the first has
+ * no evidence, an inference of the topic graph that has some stands in for it.
+ */
+function representativeOf(
+  valid: readonly ContributionRecord[],
+  evidence: EvidenceByContribution,
+): ContributionRecord | undefined {
+  const latestOfUser = valid.findLast(({ origin }) => origin === "user");
+  if (latestOfUser) return latestOfUser;
+  const [first] = valid;
+  if (!first || hasMatchedEvidence(first, evidence)) return first;
+  return valid.find((c) => isGraphInference(c) && hasMatchedEvidence(c, evidence)) ?? first;
+}
+
+function fieldsOf(
+  valid: readonly ContributionRecord[],
+  representative: ContributionRecord | undefined,
+  userLockedFields: readonly string[],
+  evidenceIds: string[],
+): ProjectedFields {
+  const fields: ProjectedFields = {
+    ...representativeFields(valid, representative, userLockedFields),
+    aboutEntityIds: unionOf(valid, "aboutEntityIds"),
+    sourceEventIds: unionOf(valid, "sourceEventIds"),
+    evidenceIds,
+  };
+  const aliases = unionOf(valid, "aliases");
+  const sensitiveCategories = unionOf(valid, "sensitiveCategories");
+  const participants = unionOf(valid, "participants");
+  const attributes = mergedAttributes(valid);
+  const description = joinedDescription(fields.description, valid);
+  if (aliases.length > 0) fields.aliases = aliases;
+  if (sensitiveCategories.length > 0) fields.sensitiveCategories = sensitiveCategories;
+  if (participants.length > 0) fields.participants = participants;
+  if (Object.keys(attributes).length > 0) fields.attributes = attributes;
+  if (description) fields.description = description;
+  return fields;
+}
+
+/** Why a memory may not be used yet; null when it may. */
+function candidateReasonOf(
+  valid: readonly ContributionRecord[],
+  representative: ContributionRecord | undefined,
+  claims: Projection["claims"],
+  { assetClass }: ProjectedFields,
+): CandidateReason | null {
+  if (valid.length === 0) return "run_failed";
+  if (!claims.some(({ hasMatched }) => hasMatched)) return "no_evidence";
+  if (valid.some(({ origin }) => origin === "user")) return null;
+  const onlyAssistant = representative?.assertion.assertedBy === "assistant";
+  if (onlyAssistant && !assistantRecallable(assetClass)) return "assistant_unconfirmed";
+  const ambiguous = valid.some((c) => c.assertion.attributes?.identityAmbiguous === true);
+  return ambiguous ? "ambiguous_identity" : null;
+}
+
+function indexTextOf(fields: ProjectedFields, valid: readonly ContributionRecord[]): string {
+  const texts = [
+    fields.name || fields.title,
+    ...(fields.aliases ?? []),
+    ...valid.map(({ assertion }) => assertion.description || assertion.body),
+  ];
+  return texts.filter(Boolean).join(" ");
+}

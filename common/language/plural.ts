@@ -1,4 +1,4 @@
-/** The English form that fits a count, without the count: `${n} ${plural(n, "record", "records")}`. */
+/** A count with the English form that fits it: "1 record", "3 records". */
 export function plural(n: number, one: string, many: string): string {
-  return n === 1 ? one : many;
+  return `${n} ${n === 1 ? one : many}`;
 }

@@ -1,7 +1,5 @@
 import { defineMessages, plural } from "#language";
 
-const count = (n: number, one: string, many: string) => `${n} ${plural(n, one, many)}`;
-
 /**
  * Everything that the road from a file to memories tells the user. The window's activity view cuts
  * the heads of `partFailed` and `qualityFailed` off again, so these keep their exact form.
@@ -98,10 +96,10 @@ export const pipelineMessages = defineMessages(
   },
   {
     knowledge: (n) => `${n} knowledge`,
-    cognition: (n) => count(n, "insight", "insights"),
-    entity: (n) => count(n, "entity", "entities"),
-    memories: (n) => count(n, "memory", "memories"),
-    allHeld: (n) => `Received ${count(n, "item", "items")}; will process once a model is set up`,
+    cognition: (n) => plural(n, "insight", "insights"),
+    entity: (n) => plural(n, "entity", "entities"),
+    memories: (n) => plural(n, "memory", "memories"),
+    allHeld: (n) => `Received ${plural(n, "item", "items")}; will process once a model is set up`,
     saved: (parts) => `Saved to memory: ${parts.join(" · ")}`,
     finished: "Processing complete",
     duplicates: (n) => `${n} already added`,
@@ -111,7 +109,7 @@ export const pipelineMessages = defineMessages(
     held: (n) => `${n} waiting for a model`,
     withExtras: (body, extras) => `${body} (${extras.join(", ")})`,
 
-    received: (n) => `Received ${count(n, "item", "items")}, processing…`,
+    received: (n) => `Received ${plural(n, "item", "items")}, processing…`,
     part: (name, part) => `${name} (part ${part})`,
     names: (names) => names.join(", "),
     reconnecting: "Connection lost, waiting to resume",
@@ -145,7 +143,7 @@ export const pipelineMessages = defineMessages(
     eventLabel: (title) => `event ${title}`,
     blockingItem: (label, dim, pct) => `"${label}" ${dim} ${pct}%`,
     qualityFailed: (idx, total, rewashes, names) =>
-      `Part ${idx}/${total} failed verification (still high-risk after ${count(
+      `Part ${idx}/${total} failed verification (still high-risk after ${plural(
         rewashes,
         "retry",
         "retries",

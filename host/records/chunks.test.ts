@@ -1,4 +1,4 @@
-import { openTestStore, type SqliteStoreImpl } from "#store";
+import { openTestStore, sampleNode, type SqliteStoreImpl } from "#store";
 import { beforeEach, expect, test } from "vitest";
 import { createSource, entityNamesForChunks, loadChunks, persistChunks } from "./index.ts";
 
@@ -10,25 +10,29 @@ beforeEach(() => {
 const add = (meta: Partial<Parameters<typeof createSource>[1]> = {}) =>
   createSource(store, { kind: "file", filename: "a.md", ...meta });
 
-/** Active evidence of a node that quotes one chunk. */
+/** Active evidence of an entity that quotes one chunk. */
 function quote(sourceId: string, chunkId: string): void {
-  store.graph.upsertNode({ nodeId: "node_1", name: "Ada", assetClass: "entity", kind: "person" });
-  store.contributions.insert({
-    contribId: "contrib_1",
-    memoryKind: "node",
-    memoryId: "node_1",
-    origin: "extract",
-  });
-  store.evidence.insert({
+  const node = sampleNode({ name: "Ada" });
+  store.graph.writeNode(node, "");
+  const evidence = {
     evidenceId: "ev_1",
     kind: "quote",
     memoryKind: "node",
-    memoryId: "node_1",
+    memoryId: node.nodeId,
     contribId: "contrib_1",
+    memoryRevision: 1,
     sourceId,
+    contentVersion: 1,
     chunkId,
+    span: null,
+    quote: "bravo",
+    matchStatus: "matched",
+    speakerRole: "author",
+    snapshotId: null,
     status: "active",
-  });
+    createdAt: node.createdAt,
+  } as const;
+  store.evidence.insertMany([evidence]);
 }
 
 test("the same content under the same name is one record that came twice", () => {

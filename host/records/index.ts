@@ -15,6 +15,7 @@ export {
   localDate,
 } from "./conversation-text.ts";
 export { extensionOf, mimeOf, stemOf } from "./file-names.ts";
+export { buildPreview, parseUpload, type UploadFile } from "./file-tasks.ts";
 export { pipelineMessages } from "./messages.ts";
 export {
   blobPath,
@@ -25,6 +26,8 @@ export {
   saveBlobFile,
   wipeBlobs,
 } from "./originals.ts";
+export type { ParsedDoc, ParseResult } from "./parse-file.ts";
+export type { FilePreview } from "./preview.ts";
 export {
   captureNote,
   createSource,
@@ -58,6 +61,12 @@ export {
   type SessionCursor,
 } from "./statistics.ts";
 export { tableHeadView } from "./table-view.ts";
+export {
+  transcriptDoc,
+  turnOffsetsOf,
+  type Transcript,
+  type TranscriptSentence,
+} from "./transcripts.ts";
 export {
   ensureThumb,
   setImageThumbnailer,

@@ -1,0 +1,67 @@
+import { Worker } from "node:worker_threads";
+import { config } from "#configuration";
+import { currentLocale, type Locale, messages } from "#language";
+import { extensionOf } from "./file-names.ts";
+import { mediaDoc, typeRefusal } from "./file-types.ts";
+import { pipelineMessages } from "./messages.ts";
+import { parseFile, type ParseResult, type ParseSettings } from "./parse-file.ts";
+import type { FilePreview } from "./preview.ts";
+
+/** A file in memory, or on the disk: then only its reader loads it. */
+export type UploadFile = { name: string; mime: string } & (
+  | { bytes: Uint8Array }
+  | { path: string }
+);
+
+export type FileTask = {
+  kind: "parse" | "preview";
+  file: UploadFile;
+  settings: ParseSettings;
+  locale: Locale;
+};
+
+const PACKED = new Set(["pdf", "docx", "xlsx", "xlsm", "zip"]);
+const SMALL = 100_000;
+
+/** The texts of a file, or the reason why there are none. Only small plain texts are read on the event loop. */
+export async function parseUpload(file: UploadFile): Promise<ParseResult> {
+  const media = mediaDoc(file.name);
+  if (media) return { ok: true, docs: media };
+  const reason = typeRefusal(file.name, file.mime);
+  if (reason !== null) return { ok: false, reason };
+  const settings = parseSettings();
+  if ("bytes" in file && file.bytes.length <= SMALL && !PACKED.has(extensionOf(file.name))) {
+    return parseFile(file, settings);
+  }
+  try {
+    return await runTask<ParseResult>({ kind: "parse", file, settings, locale: currentLocale() });
+  } catch (error) {
+    const text = messages(pipelineMessages);
+    const { code, message } = error as NodeJS.ErrnoException;
+    const isFull = code === "ERR_WORKER_OUT_OF_MEMORY";
+    return { ok: false, reason: isFull ? text.outOfMemory : text.parseFailed(message) };
+  }
+}
+
+/** The file pane's view of an original: tables as rows, a Word document as HTML. A failed reader throws. */
+export function buildPreview(name: string, bytes: Uint8Array): Promise<FilePreview> {
+  const file = { name, mime: "", bytes };
+  return runTask({ kind: "preview", file, settings: parseSettings(), locale: currentLocale() });
+}
+
+function parseSettings(): ParseSettings {
+  return {
+    tableRows: config.KESTRILON_EXTRACT_TABLE_ROWS,
+    pdfAssets: config.KESTRILON_PDFJS_ASSETS_DIR,
+  };
+}
+
+function runTask<Result>(task: FileTask): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const script = new URL("./file-worker.ts", import.meta.url);
+    const worker = new Worker(script, { workerData: task, execArgv: [] });
+    worker.once("message", resolve);
+    worker.once("error", reject);
+    worker.once("exit", (code) => reject(new Error(`file reader ended with ${code}`)));
+  });
+}

@@ -1,0 +1,75 @@
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { TextItem } from "pdfjs-dist/types/src/display/api.d.ts";
+
+export type PdfText = { text: string; pages: number; title: string | null };
+
+/**
+ * The text layer of a PDF; scans have none. `assets` is the folder of the character maps that many
+ * Chinese files need, by default the reader's own.
+ */
+export async function pdfToText(bytes: Uint8Array, assets?: string): Promise<PdfText> {
+  const { getDocument, VerbosityLevel } = await loadReader();
+  const folder = assets ?? dirname(fileURLToPath(import.meta.resolve("pdfjs-dist/package.json")));
+  const loading = getDocument({
+    // The reader takes the bytes away from whoever hands them over.
+    data: bytes.slice(),
+    cMapUrl: join(folder, "cmaps/"),
+    cMapPacked: true,
+    standardFontDataUrl: join(folder, "standard_fonts/"),
+    useSystemFonts: false,
+    disableFontFace: true,
+    verbosity: VerbosityLevel.ERRORS,
+  });
+  try {
+    const document = await loading.promise;
+    const pages: string[] = [];
+    for (let number = 1; number <= document.numPages; number++) {
+      const page = await document.getPage(number);
+      const { items } = await page.getTextContent();
+      pages.push(joinItems(items.filter((item) => "str" in item)).trim());
+      page.cleanup();
+    }
+    const text = pages.filter(Boolean).join("\n\n");
+    return { text, pages: document.numPages, title: await titleOf(document) };
+  } finally {
+    await loading.destroy();
+  }
+}
+
+type Reader = typeof import("pdfjs-dist");
+type PdfDocument = Awaited<ReturnType<Reader["getDocument"]>["promise"]>;
+
+async function loadReader(): Promise<Reader> {
+  // The reader wants this class at its start, but only drawing a page uses it.
+  Object.assign(globalThis, { DOMMatrix: Object });
+  return import("pdfjs-dist/legacy/build/pdf.mjs");
+}
+
+async function titleOf(document: PdfDocument): Promise<string | null> {
+  try {
+    const { info } = await document.getMetadata();
+    const title = "Title" in info ? info.Title : null;
+    return (typeof title === "string" && title.trim()) || null;
+  } catch {
+    return null;
+  }
+}
+
+/** Items on one baseline belong to one line. Chinese files often hold an item per character, so nothing is put between them. */
+function joinItems(items: TextItem[]): string {
+  let text = "";
+  let previous: number | null = null;
+  for (const { str, transform, height, hasEOL } of items) {
+    const baseline: unknown = transform[5];
+    if (typeof baseline === "number") {
+      const isNewLine =
+        previous !== null && Math.abs(baseline - previous) > Math.max(height, 4) / 2;
+      if (isNewLine && !text.endsWith("\n")) text += "\n";
+      previous = baseline;
+    }
+    text += str;
+    if (hasEOL) text += "\n";
+  }
+  return text;
+}

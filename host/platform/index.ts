@@ -1,5 +1,10 @@
 export { externalTarget, isAppUrl, type AppPages } from "./app-pages.ts";
-export { findBrowser } from "./find-browser.ts";
+export { hasDisplay, showErrorBox } from "./error-box.ts";
+export { openExternal } from "./open-external.ts";
 export { openWindow, type AppWindow, type WindowOptions } from "./open-window.ts";
 export type { BridgeSender } from "./page-bridge.ts";
 export type { RefusedAs } from "./page-navigation.ts";
+export { preferredLanguages } from "./preferred-languages.ts";
+export { provideBrowser } from "./provide-browser.ts";
+export { claimFolder } from "./single-instance.ts";
+export { applicationDataFolder } from "./system-folders.ts";

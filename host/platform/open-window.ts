@@ -31,6 +31,11 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   const { devTools } = browser;
   const page = await firstPage(devTools);
   const call = (method: string, params: object = {}) => devTools.send(method, params, page.session);
+  const twoFrames = () =>
+    call("Runtime.evaluate", {
+      expression: "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))",
+      awaitPromise: true,
+    });
   const { origin } = new URL(options.pages.indexUrl);
 
   const [bridge, navigation] = await Promise.all([
@@ -47,11 +52,9 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
         .catch(() => {}),
     ),
     devTools.send("Target.setDiscoverTargets", { discover: true }),
-    // Two frames of the plain ground first, so that the window never flashes white.
-    call("Runtime.evaluate", {
-      expression: "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))",
-      awaitPromise: true,
-    }),
+    // The plain ground is painted first, so that the window never flashes white. The question fails
+    // when that page is itself still arriving; the second time it stands.
+    twoFrames().catch(twoFrames),
   ]);
   await navigation.show();
 

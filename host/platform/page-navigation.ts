@@ -45,9 +45,10 @@ export async function guardNavigation(
     answer(paused).catch(() => {}); // The page has gone on without the answer.
   });
 
-  // Addresses like blob: are shown without a request, so they are left again.
+  // Addresses like blob: are shown without a request, so they are left again. A data: address is the
+  // empty page with which the window began; no page can lead there.
   devTools.on("Page.frameNavigated", ({ frame: { id, url } }) => {
-    if (id !== frame || isAppUrl(url, pages) || url.startsWith("chrome-error:")) return;
+    if (id !== frame || isAppUrl(url, pages) || /^(chrome-error|data):/.test(url)) return;
     onRefused(url, "navigation");
     show().catch(() => {});
   });

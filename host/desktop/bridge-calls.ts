@@ -1,0 +1,38 @@
+import { bridge, type BridgeAnswers } from "#api";
+import { isAppUrl, type AppPages, type BridgeSender } from "#platform";
+import { log } from "./log.ts";
+
+type Operation = (...args: unknown[]) => unknown;
+
+/** Finds the operation of each channel, group by group. */
+function operations(members: object, answers: object): [string, Operation][] {
+  return Object.entries(members).flatMap(([name, member]: [string, object]) => {
+    const answer = (answers as Record<string, Operation | object>)[name];
+    if (typeof answer === "function")
+      return [[(member as { channel: string }).channel, answer as Operation]];
+    return answer ? operations(member, answer) : [];
+  });
+}
+
+/** Only the program's own page, not a frame inside it, may call the host. */
+export function trustedSender(sender: BridgeSender | null, pages: AppPages): boolean {
+  return sender !== null && sender.isTop && isAppUrl(sender.address, pages);
+}
+
+/** Answers the calls of the window, and refuses everyone else's. */
+export function answerCalls(answers: BridgeAnswers, pages: AppPages) {
+  const known = new Map(operations(bridge, answers));
+  return async (
+    channel: string,
+    args: unknown[],
+    sender: BridgeSender | null,
+  ): Promise<unknown> => {
+    if (!trustedSender(sender, pages)) {
+      log(`拒绝来自 ${sender?.address.slice(0, 200) ?? "未知框架"} 的 ${channel}`);
+      throw new Error("forbidden");
+    }
+    const operation = known.get(channel);
+    if (!operation) throw new Error(`Unknown operation: ${channel}`);
+    return operation(...args);
+  };
+}

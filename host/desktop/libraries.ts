@@ -1,0 +1,45 @@
+import { libraryDirsFor, type LibraryDirs } from "./library-dirs.ts";
+import type { LibraryHandle } from "./library.ts";
+
+type Open = (dirs: LibraryDirs, token: string, port: number) => Promise<LibraryHandle>;
+
+/** The library's rooms take a while to load; the window starts meanwhile. */
+const openWhenLoaded: Open = async (...args) => (await import("./library.ts")).openLibrary(...args);
+
+export type Libraries = ReturnType<typeof createLibraries>;
+
+/** Keeps at most one library open. Every opening waits for the one before. */
+export function createLibraries(userData: string, token: string, openLibrary = openWhenLoaded) {
+  let library: LibraryHandle | null = null;
+  let task: Promise<void> = Promise.resolve();
+  // Every library is served at the same address, so that the window never has to learn another.
+  let port = 0;
+
+  async function open(profileId: string): Promise<void> {
+    const dirs = libraryDirsFor(userData, profileId);
+    if (library?.dirs.data === dirs.data) return;
+    const previous = library;
+    library = null;
+    await previous?.close();
+    library = await openLibrary(dirs, token, port);
+    port = library.server.port;
+  }
+
+  return {
+    /** The open library: ask anew after each wait. */
+    current: () => library,
+    /** Settles with the last opening, and fails as it did. */
+    settled: () => task,
+    /** Opens the library of a profile in place of the open one. */
+    syncLibrary(profileId: string): Promise<void> {
+      task = task.catch(() => {}).then(() => open(profileId));
+      return task;
+    },
+    /** Closes the open library; one that is just being opened is not waited for. */
+    async close(): Promise<void> {
+      const closing = library;
+      library = null;
+      await closing?.close();
+    },
+  };
+}

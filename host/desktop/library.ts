@@ -1,0 +1,85 @@
+import { setEngineResolver } from "#engine";
+import type { LibraryDirs } from "./library-dirs.ts";
+import { log, stackOf } from "./log.ts";
+import { createResumeWaiting, type ResumeWaiting } from "./resume-waiting.ts";
+import { engineResolver, recoverInterrupted, startServer, type LibraryServer } from "./services.ts";
+
+export interface LibraryHandle {
+  dirs: LibraryDirs;
+  server: LibraryServer;
+  /** Settles, never failing, when everything behind the server stands. */
+  ready: Promise<void>;
+  close(): Promise<void>;
+}
+
+/** Asks the library to go on with every record that waits for a model. */
+async function postResume({ origin, token }: LibraryServer): Promise<void> {
+  const answer = await fetch(`${origin}/api/sources/resume`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${token}` },
+  });
+  if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
+}
+
+/**
+ * Opens a library. It is served when this returns; models and the recovery of interrupted work
+ * follow in the background, so that the window's first data never waits for them.
+ */
+export async function openLibrary(
+  dirs: LibraryDirs,
+  token: string,
+  port = 0,
+): Promise<LibraryHandle> {
+  const server = await startServer({
+    dataDir: dirs.data,
+    token,
+    port,
+    mounts: [
+      {
+        prefix: "/harness/",
+        handler: () => Response.json({ error: "harness_not_ready" }, { status: 503 }),
+      },
+    ],
+  });
+  log(`local api at ${server.origin} (${dirs.data})`);
+
+  let closed = false;
+  let resumeWaiting: ResumeWaiting | undefined;
+
+  async function prepare(): Promise<void> {
+    setEngineResolver(engineResolver);
+    try {
+      const resumed = (await recoverInterrupted())?.resumed ?? 0;
+      if (resumed > 0) log(`恢复了 ${resumed} 条中断的整理`);
+    } catch (error) {
+      log(`恢复中断的整理失败:${stackOf(error)}`);
+    }
+    if (closed) return;
+    resumeWaiting = createResumeWaiting(
+      async () => {
+        const choice = await engineResolver(null);
+        return choice !== null && !("blocked" in choice);
+      },
+      () => postResume(server),
+    );
+    // A model may have been configured just before the last exit.
+    resumeWaiting.touch();
+  }
+  const ready = prepare().catch((error: unknown) => log(`harness 启动失败:${stackOf(error)}`));
+
+  return {
+    dirs,
+    server,
+    ready,
+    async close() {
+      closed = true;
+      const quiet = server.quiesce();
+      await ready;
+      resumeWaiting?.dispose();
+      await quiet;
+      await server.close().catch((error: unknown) => {
+        log(`local server close failed: ${stackOf(error)}`);
+      });
+    },
+  };
+}

@@ -1,0 +1,67 @@
+import { join } from "node:path";
+import { bridge, type BridgeAnswers } from "#api";
+import {
+  externalTarget,
+  openExternal,
+  openWindow,
+  type AppPages,
+  type AppWindow,
+  type RefusedAs,
+} from "#platform";
+import { answerCalls } from "./bridge-calls.ts";
+import { log, messageOf } from "./log.ts";
+
+const WORDS: Record<RefusedAs, string> = {
+  navigation: "导航",
+  redirect: "重定向",
+  "new window": "新窗口",
+};
+
+/** A web address that the window refused opens in the user's browser; a redirect opens nowhere. */
+function openBlocked(address: string, how: RefusedAs, development: boolean): void {
+  const target = how === "redirect" ? null : externalTarget(address);
+  log(`拦下${WORDS[how]}:${target ?? address.slice(0, 200)}${target ? "(交给系统浏览器)" : ""}`);
+  if (!target) return;
+  if (development && process.env["KESTRILON_OPEN_EXTERNAL"] === "none")
+    log(`(不开浏览器)${target}`);
+  else openExternal(target).catch((error: unknown) => log(`系统浏览器打不开:${messageOf(error)}`));
+}
+
+interface MainWindowOptions {
+  userData: string;
+  /** The browser that serves as the window. */
+  browser: string;
+  /** Without a display the same page runs unseen. */
+  headless: boolean;
+  /** Where a development server offers the page, if one does. */
+  devOrigin: string | null;
+  development: boolean;
+  answers: BridgeAnswers;
+}
+
+/** Opens the program's window on its page. */
+export function createWindow(options: MainWindowOptions): Promise<AppWindow> {
+  const pages: AppPages = {
+    indexUrl: "http://kestrilon.localhost/index.html",
+    devOrigin: options.devOrigin,
+  };
+  return openWindow({
+    program: options.browser,
+    folder: join(options.userData, "browser"),
+    headless: options.headless,
+    title: "Kestrilon",
+    background: "#050A16",
+    width: 1440,
+    height: 900,
+    pages,
+    pageFolder: join(import.meta.dirname, "../../dist/window"),
+    devTools: options.development,
+    bridge: {
+      name: "kestrilon",
+      members: bridge,
+      values: { platform: process.platform },
+      answer: answerCalls(options.answers, pages),
+    },
+    onRefused: (address, how) => openBlocked(address, how, options.development),
+  });
+}

@@ -19,9 +19,9 @@ import type {
   TimeStatus,
 } from "#vocabulary";
 import { toJson } from "./columns.ts";
+import { referencesOf, repointAssertion } from "./contribution-references.ts";
 import type { SqlDatabase, SqlStatement } from "./driver.ts";
 import { groupByMemory, statusFilter, statusParameter } from "./memory-rows.ts";
-import { repointAssertion } from "./merged-references.ts";
 import { json, plain, recordTable } from "./record-table.ts";
 import type { Coverage } from "./source-records.ts";
 
@@ -126,6 +126,8 @@ export class SqliteContributionStore {
   readonly #insert: SqlStatement;
   readonly #byMemory: SqlStatement;
   readonly #updateAssertion: SqlStatement;
+  readonly #insertReferences: SqlStatement;
+  readonly #forgetReferences: SqlStatement;
 
   constructor(db: SqlDatabase) {
     this.#db = db;
@@ -138,10 +140,17 @@ export class SqliteContributionStore {
     this.#updateAssertion = db.prepare(
       "UPDATE memory_contributions SET assertion_json = ?, updated_at = ? WHERE contrib_id = ?",
     );
+    this.#insertReferences = db.prepare(
+      "INSERT INTO contribution_references (referred_id, contrib_id) SELECT value, ? FROM json_each(?)",
+    );
+    this.#forgetReferences = db.prepare("DELETE FROM contribution_references WHERE contrib_id = ?");
   }
 
   insert(contribution: ContributionRecord): void {
-    this.#insert.run(...CONTRIBUTIONS.toParameters(contribution));
+    this.#db.transaction(() => {
+      this.#insert.run(...CONTRIBUTIONS.toParameters(contribution));
+      this.#refer(contribution.contribId, contribution.assertion);
+    });
   }
 
   get(contribId: string): ContributionRecord | null {
@@ -216,7 +225,12 @@ export class SqliteContributionStore {
   }
 
   updateAssertion(contribId: string, assertion: Assertion, at: string): void {
-    this.#updateAssertion.run(toJson(assertion), at, contribId);
+    this.#db.transaction(() => {
+      const { changes } = this.#updateAssertion.run(toJson(assertion), at, contribId);
+      if (changes === 0) return;
+      this.#forgetReferences.run(contribId);
+      this.#refer(contribId, assertion);
+    });
   }
 
   /**
@@ -230,24 +244,29 @@ export class SqliteContributionStore {
     newContribIds: ReadonlyMap<string, string>,
     at: string,
   ): MemoryRef[] {
-    // Contribution ids are only ever referred to by corrections, so one scan finds all that may change.
-    const candidates = this.#db
+    const replacements = new Map([...newContribIds, [droppedNodeId, keptNodeId]]);
+    const referring = this.#db
       .prepare(
         `SELECT * FROM memory_contributions
-         WHERE status IN ('active', 'provisional')
-           AND (instr(assertion_json, ?) OR instr(assertion_json, '"attributionCorrection"'))
+         WHERE status IN ('active', 'provisional') AND contrib_id IN (
+           SELECT contrib_id FROM contribution_references
+           WHERE referred_id IN (SELECT value FROM json_each(?))
+         )
          ORDER BY rowid`,
       )
-      .all(droppedNodeId)
+      .all(toJson([...replacements.keys()]))
       .map(CONTRIBUTIONS.toRecord);
     const changed = new Map<string, MemoryRef>();
-    for (const { contribId, memoryKind, memoryId, assertion } of candidates) {
-      const repointed = repointAssertion(assertion, droppedNodeId, keptNodeId, newContribIds);
-      if (!repointed) continue;
-      this.updateAssertion(contribId, repointed, at);
+    for (const { contribId, memoryKind, memoryId, assertion } of referring) {
+      this.updateAssertion(contribId, repointAssertion(assertion, replacements), at);
       changed.set(`${memoryKind} ${memoryId}`, { memoryKind, memoryId });
     }
     return [...changed.values()];
+  }
+
+  #refer(contribId: string, assertion: Assertion): void {
+    const referredIds = referencesOf(assertion);
+    if (referredIds.length > 0) this.#insertReferences.run(contribId, toJson(referredIds));
   }
 
   #listWhere(

@@ -37,6 +37,14 @@ CREATE INDEX IF NOT EXISTS memory_contributions_source_idx ON memory_contributio
 CREATE INDEX IF NOT EXISTS memory_contributions_system_idx ON memory_contributions (memory_kind)
   WHERE origin = 'system';
 
+-- Which nodes and contributions an assertion refers to, so that a merge finds them without reading every assertion.
+CREATE TABLE IF NOT EXISTS contribution_references (
+  referred_id TEXT NOT NULL,
+  contrib_id TEXT NOT NULL REFERENCES memory_contributions (contrib_id) ON DELETE CASCADE,
+  PRIMARY KEY (referred_id, contrib_id)
+) STRICT, WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS contribution_references_contrib_idx ON contribution_references (contrib_id);
+
 CREATE TABLE IF NOT EXISTS memory_versions (
   version_id TEXT NOT NULL PRIMARY KEY,
   memory_kind TEXT NOT NULL CHECK (memory_kind IN ${among(MemoryKind)}),

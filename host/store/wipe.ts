@@ -6,6 +6,7 @@ import { createFullTextTables, fullTextTables } from "./schema-search.ts";
 const MEMORY_TABLES = [
   "retrieval_embeddings",
   "memory_evidence",
+  "contribution_references",
   "plovik_revisions",
   "plovik_meetings",
   "fulltext_rows",

@@ -74,3 +74,14 @@ export {
   thumbPathFor,
   type ImageThumbnailer,
 } from "./thumbnails.ts";
+export {
+  readTranscript,
+  setTranscriber,
+  transcribeSource,
+  transcriptionAvailable,
+  transcriptionState,
+  transcriptionUnavailableText,
+  type Transcriber,
+  type TranscriptionState,
+  type TranscriptionStatus,
+} from "./transcription.ts";

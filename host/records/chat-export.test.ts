@@ -1,0 +1,83 @@
+import { expect, test } from "vitest";
+import { conversationText, detectExport, parseExport } from "./chat-export.ts";
+
+const message = (role: string, parts: unknown[], more: object = {}) => ({
+  author: { role },
+  content: { content_type: "text", parts },
+  recipient: "all",
+  create_time: 1,
+  ...more,
+});
+
+const chatgpt = {
+  conversation_id: "c1",
+  title: " Trip plan ",
+  create_time: new Date(2024, 4, 1, 9, 30).getTime() / 1000,
+  current_node: "answer",
+  mapping: {
+    root: { message: null, parent: "loop", children: ["system"] },
+    loop: { parent: "root" },
+    system: { message: message("system", ["secret"]), parent: "root", children: ["profile"] },
+    profile: {
+      message: message("user", ["x"], {
+        content: { content_type: "user_editable_context", text: "x" },
+      }),
+      parent: "system",
+      children: ["old", "question"],
+    },
+    old: {
+      message: message("user", ["replaced"], { create_time: 9 }),
+      parent: "profile",
+      children: [],
+    },
+    question: {
+      message: message("user", ["Where to?", { image: 1 }]),
+      parent: "profile",
+      children: ["call"],
+    },
+    call: {
+      message: message("assistant", ["search()"], { recipient: "browser" }),
+      parent: "question",
+    },
+    hidden: {
+      message: message("user", ["x"], { metadata: { is_visually_hidden_from_conversation: true } }),
+      parent: "call",
+    },
+    first: { message: message("assistant", ["Rome"]), parent: "hidden", children: ["answer"] },
+    answer: { message: message("assistant", ["or", "Oslo"]), parent: "first", children: [] },
+  },
+};
+
+test("the current branch of a conversation is read, without what was never said", () => {
+  expect(detectExport([1, chatgpt])).toBe("chatgpt");
+  const [conversation] = parseExport([chatgpt, { chat_messages: [] }], "chatgpt");
+  expect(conversationText(conversation!, "chatgpt")).toBe(
+    "会话「Trip plan」开始于 2024-05-01 09:30\n\n我: Where to?\n\nChatGPT: Rome\n\nor\nOslo",
+  );
+  const [newest] = parseExport({ ...chatgpt, current_node: "gone" }, "chatgpt");
+  expect(newest?.turns).toEqual([{ role: "user", text: "replaced" }]);
+});
+
+test("the other service's export is read by its own shape", () => {
+  const json = {
+    uuid: "u",
+    name: "",
+    created_at: "no date",
+    chat_messages: [
+      { sender: "human", text: "hi", content: [{ type: "text", text: "not this" }] },
+      {
+        sender: "assistant",
+        text: " ",
+        content: [{ type: "text", text: "a" }, { type: "image" }, { type: "text", text: "b" }],
+      },
+      { sender: "tool", text: "x" },
+    ],
+  };
+  expect(detectExport(json)).toBe("claude");
+  const [conversation] = parseExport(json, "claude");
+  expect(conversationText(conversation!, "claude")).toBe(
+    "会话「未命名对话」\n\n我: hi\n\nClaude: a\n\nb",
+  );
+  expect(detectExport([{ a: 1 }])).toBeNull();
+  expect(detectExport("text")).toBeNull();
+});

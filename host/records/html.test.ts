@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { htmlToText } from "./html.ts";
+
+const table = (inner: string) =>
+  `<table>\n <tr>\n  <td>a</td>\n  <td>${inner}</td>\n </tr>\n <tr>\n  <td>c</td><td>d</td>\n </tr>\n</table>`;
+
+test.each<[string, string]>([
+  ["a<!-- <p>no</p> -->b<script>if (a<b) '<!--'</script>c<NAV>x</Nav>d", "abcd"],
+  ["one<br>two<br/>three", "one\ntwo\nthree"],
+  [
+    "&AMP;&#x4f60;&#22909;&hellip;&nope;&#0;&#x110000;&constructor;",
+    "&你好…&nope;&#0;&#x110000;&constructor;",
+  ],
+  [table("<p>b</p><div>b2</div>"), "a | b b2\nc | d"],
+  ["<ul><li>x</li><li>y</li></ul><p>  z\u00a0 </p>", "x\ny\n\nz"],
+  ['<a title="a > b" href=x>link</a> 1 < 2', "link 1 < 2"],
+  ['<a title="open>text</a> more <b>text</b>', "text more text"],
+  ["a<script>never closed", "anever closed"],
+  ["a\n\n\n\nb <b", "a\n\nb <b"],
+])("%j reads as %j", (html, text) => {
+  expect(htmlToText(html).text).toBe(text);
+});
+
+test("in Markdown, headings, lists and tables keep their marks", () => {
+  const html = `<h2>T</h2>${table("<p>b</p>")}<ol><li>x<ul><li>y</li></ul></li></ol>`;
+  expect(htmlToText(html, { markdown: true }).text).toBe(
+    "## T\n\n| a | b |\n| --- | --- |\n| c | d |\n\n- x\n\n- y",
+  );
+});
+
+test.each([
+  "<script ",
+  "<script>",
+  "<td>",
+  "<!--",
+  "<a x=\"'",
+  "<title ",
+  "</script ",
+  "&#x",
+  "| ",
+  "<a href='\"'><p ",
+])("a page of 300 kB of nothing but %j is read at once", (piece) => {
+  const start = performance.now();
+  htmlToText(piece.repeat(300_000 / piece.length));
+  expect(performance.now() - start).toBeLessThan(1000);
+});

@@ -169,11 +169,9 @@ function readVector(row: SqlRow): RetrievalVectorRow {
   };
 }
 
+/** A vector of the right length whose values are all finite and not all zero. */
 function usable(vector: Float32Array<ArrayBuffer>): Float32Array<ArrayBuffer> {
-  const valid =
-    vector.length === RETRIEVAL_DIMENSIONS &&
-    vector.every(Number.isFinite) &&
-    vector.some((value) => value !== 0);
-  if (!valid) throw new Error("invalid_retrieval_embedding");
-  return vector;
+  const total = vector.reduce((sum, value) => sum + Math.abs(value), 0);
+  if (vector.length === RETRIEVAL_DIMENSIONS && total > 0 && total < Infinity) return vector;
+  throw new Error("invalid_retrieval_embedding");
 }

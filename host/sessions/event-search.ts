@@ -15,12 +15,20 @@ const fields = Object.entries(SEARCHABLE_EVENT_TYPES).map(
   ([type, match]) => `WHEN '${type}' THEN ${match}`,
 );
 
+// Every body begins with its type: this passes over "tool/" and "turn/", the bulk of a log.
+const MAY_BE_SAID = `body NOT GLOB '{"type":"t*'`;
+
+/** Lets a search read the conversation without the tool outputs between its lines. */
+export const CONVERSATION_INDEX = `CREATE INDEX IF NOT EXISTS events_conversation
+  ON events (session_id, seq) WHERE ${MAY_BE_SAID}`;
+
 /**
  * Whether a session's title or conversation holds the text. Most events are ruled out by one look at their JSON as
  * it stands; only the rest are parsed.
  */
 export const SESSION_MATCHES = `(header ->> 'title' LIKE @text ESCAPE '\\' OR EXISTS (
-  SELECT 1 FROM events WHERE events.session_id = sessions.session_id
+  SELECT 1 FROM events INDEXED BY events_conversation
+  WHERE events.session_id = sessions.session_id AND ${MAY_BE_SAID}
   AND CASE WHEN body LIKE @json ESCAPE '\\' THEN CASE ${EVENT_TYPE} ${fields.join(" ")} END END))`;
 
 /** The values that `SESSION_MATCHES` needs: the text itself, and as JSON writes it. */

@@ -139,6 +139,7 @@ test("a conversation reads from its log as it was", () => {
       reasoningTokens: 3,
     },
     { type: "run/completed", runId: "r1" },
+    card,
     { type: "compaction/started", runId: null, trigger: "manual" },
     { type: "compaction/completed", runId: null, preTokens: 12345, postTokens: 999, note: null },
     {

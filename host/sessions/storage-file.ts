@@ -1,5 +1,6 @@
 import { READABLE_SESSION_FORMAT_VERSIONS } from "#harness";
 import { chmodSqlitePrivate, openDatabase, storedVersion, type SqlDatabase } from "#store";
+import { CONVERSATION_INDEX } from "./event-search.ts";
 
 const CURRENT_FORMAT = 1;
 
@@ -49,6 +50,7 @@ export function openSessionFile(path: string): SqlDatabase {
     chmodSqlitePrivate(path);
     database.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
     database.exec(TABLES);
+    database.exec(CONVERSATION_INDEX);
     if (format === undefined) markCurrentFormat(database);
     return database;
   } catch (error) {

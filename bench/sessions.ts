@@ -1,0 +1,122 @@
+// Times the session list and search on 300 sessions with 200,000 events, and the opening of one with 50,000.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { SessionHeader, type EventBodyInput } from "#harness";
+import { emptyView, fold, SqliteSessionStorage } from "#sessions";
+
+const SESSIONS = 300;
+const EVENTS = 200_000;
+const LONGEST = 50_000;
+
+const folder = mkdtempSync(join(tmpdir(), "bench-sessions-"));
+try {
+  const storage = new SqliteSessionStorage(join(folder, "harness.db"));
+  for (let index = 0; index < SESSIONS; index++) {
+    writeSession(storage, index, index === 0 ? LONGEST : (EVENTS - LONGEST) / (SESSIONS - 1));
+  }
+  storage.close();
+  const reopened = new SqliteSessionStorage(join(folder, "harness.db"));
+  measure(reopened);
+  reopened.close();
+} finally {
+  rmSync(folder, { recursive: true });
+}
+
+function writeSession(storage: SqliteSessionStorage, index: number, events: number): void {
+  const header = SessionHeader.parse({
+    sessionId: `session-${index}`,
+    provider: "kestrilon",
+    cwd: "/work",
+    model: null,
+    modeId: "read-only",
+    externalRef: null,
+    title: `第 ${index} 次对话`,
+    createdAt: index,
+    updatedAt: index,
+  });
+  storage.createSession(header);
+  const bodies: EventBodyInput[] = [];
+  for (let run = 0; bodies.length < events; run++) bodies.push(...runEvents(`run-${run}`));
+  storage.append(header.sessionId, bodies, index);
+}
+
+/** One question, four tool calls with 2,000 characters of output each, an answer. */
+function runEvents(runId: string): EventBodyInput[] {
+  const tools = [1, 2, 3, 4].flatMap((tool): EventBodyInput[] => {
+    const ids = { runId, itemId: `${runId}-${tool}`, callId: `${runId}-call-${tool}` };
+    return [
+      { type: "turn/started", runId, turnIndex: tool },
+      { type: "tool/call", ...ids, name: "read", input: { path: "notes/today.md" } },
+      { type: "tool/started", ...ids, decision: "allow" },
+      {
+        type: "tool/result",
+        ...ids,
+        output: "工具输出 ".repeat(400),
+        isError: false,
+        status: "succeeded",
+      },
+      { type: "turn/completed", runId, turnIndex: tool, stopReason: "toolUse" },
+    ];
+  });
+  const prompt = "昨天的会议里，我们决定了什么？";
+  return [
+    { type: "run/started", runId, prompt },
+    { type: "message/user", runId, itemId: `${runId}-user`, text: prompt },
+    ...tools,
+    {
+      type: "message/assistant",
+      runId,
+      itemId: `${runId}-reply`,
+      text: "你们决定了三件事。".repeat(30),
+      reasoning: null,
+    },
+    {
+      type: "usage",
+      runId,
+      inputTokens: 9000,
+      outputTokens: 400,
+      costUsd: 0.01,
+      contextTokens: 9400,
+    },
+    { type: "run/completed", runId },
+  ];
+}
+
+function measure(storage: SqliteSessionStorage): void {
+  time(
+    "list all sessions with their activity",
+    () => storage.listSessions().map(({ sessionId }) => storage.runStatus(sessionId)).length,
+  );
+  time("first page", () => storage.listSessions({ limit: 50, archive: "active" }).length);
+  time(
+    "search a common text, first page",
+    () => storage.listSessions({ limit: 50, q: "三件事" }).length,
+  );
+  time(
+    "search a text that is nowhere",
+    () => storage.listSessions({ limit: 50, q: "从未说过" }).length,
+  );
+
+  const header = storage.listSessions().at(-1);
+  if (!header) return;
+  const { sessionId } = header;
+  const view = emptyView(header);
+  let longest = 0;
+  time(`open one session of ${storage.lastSeq(sessionId)} events in slices`, () => {
+    for (let afterSeq = 0; ; afterSeq += 1000) {
+      const start = performance.now();
+      const events = storage.readEvents(sessionId, { afterSeq, limit: 1000 });
+      for (const event of events) fold(view, event);
+      longest = Math.max(longest, performance.now() - start);
+      if (events.length < 1000) return view.transcript.items().length;
+    }
+  });
+  console.log(`  longest slice of 1,000: ${longest.toFixed(1)} ms`);
+}
+
+function time(name: string, work: () => number): void {
+  const start = performance.now();
+  const count = work();
+  console.log(`${name}: ${(performance.now() - start).toFixed(1)} ms (${count})`);
+}

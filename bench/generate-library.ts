@@ -207,7 +207,7 @@ function support(
 }
 
 /** Chinese and English words, some of them far more common than others. */
-class Words {
+export class Words {
   readonly #random: SeededRandom;
   readonly #chinese: string[];
   readonly #english: string[];

@@ -1,5 +1,7 @@
-import type { KnownName, SqliteStoreImpl } from "#store";
-import type { EntityKind, MergeReason } from "#vocabulary";
+import { newId, type KnownName, type SqliteStoreImpl } from "#store";
+import { normalizeName } from "#text";
+import type { AssetClass, EntityKind, MergeReason } from "#vocabulary";
+import { similarNameEligible, similarNames } from "./similar-names.ts";
 
 /** An entity as a model found it in a text. */
 export type EntityMention = {
@@ -19,15 +21,79 @@ export type EntityResolution = {
   mergeCandidates: { otherId: string; reason: MergeReason }[];
 };
 
+/** A name in a thousand records must not be put to the user a thousand times over. */
+const MOST_CANDIDATES = 20;
+
 /**
  * The node that a mention belongs to. Only an identity that the user confirmed leads to an existing
  * node; equal and similar names and the model's own word are candidates for the user to decide.
- * The library's entities are found by themselves; `created` are those that have no row yet.
+ * The entities of the library are looked up by their names; `created` adds those that have no row yet.
  */
 export function resolveEntity(
-  _store: SqliteStoreImpl,
-  _mention: EntityMention,
-  _created: readonly KnownName[],
+  store: SqliteStoreImpl,
+  mention: EntityMention,
+  created: readonly KnownName[] = [],
 ): EntityResolution {
-  throw new Error("Entities cannot be resolved yet");
+  const { kind, existingRef } = mention;
+  const names = [mention.name, ...mention.aliases].map((name) => name.trim()).filter(Boolean);
+  const normalNames = names.map(normalizeName).filter(Boolean);
+  const target = confirmedTarget(store, names, normalNames, kind);
+  if (target && store.graph.getNode(target)) {
+    return { nodeId: target, isNew: false, identityAmbiguous: false, mergeCandidates: [] };
+  }
+
+  const candidates = new Map<string, MergeReason>();
+  const propose = (entities: readonly KnownName[], reason: MergeReason) => {
+    for (const { nodeId } of entities) {
+      if (candidates.size < MOST_CANDIDATES && !candidates.has(nodeId)) {
+        candidates.set(nodeId, reason);
+      }
+    }
+  };
+  const identityAmbiguous = existingRef !== null && store.graph.getNode(existingRef) !== null;
+  if (identityAmbiguous) candidates.set(existingRef, "model_link");
+
+  const createdOfKind = created.filter((entity) => entity.kind === kind);
+  const { names: index } = store.graph;
+  propose(index.called(normalNames, kind, MOST_CANDIDATES), "same_name");
+  propose(
+    createdOfKind.filter((entity) => namesOf(entity).some((name) => normalNames.includes(name))),
+    "same_name",
+  );
+  if (candidates.size < MOST_CANDIDATES && normalNames.some(similarNameEligible)) {
+    const similar = [...index.maybeSimilar(normalNames, kind), ...createdOfKind];
+    propose(
+      similar.filter((entity) => similarNames(normalNames, namesOf(entity))),
+      "similar_name",
+    );
+  }
+  const mergeCandidates = [...candidates].map(([otherId, reason]) => ({ otherId, reason }));
+  return { nodeId: newId("node"), isNew: true, identityAmbiguous, mergeCandidates };
+}
+
+/** The node that the user's dictionary, or else an entity of the same name, gives for the mention. */
+function confirmedTarget(
+  store: SqliteStoreImpl,
+  names: readonly string[],
+  normalNames: readonly string[],
+  kind: EntityKind,
+): string | null {
+  for (const name of names) {
+    const [target] = store.dictionary.confirmedTargets(name);
+    if (target) return target;
+  }
+  return store.graph.names.aliasTarget(normalNames, kind);
+}
+
+function namesOf({ name, aliases }: KnownName): string[] {
+  return [name, ...aliases].map(normalizeName);
+}
+
+/** The key under which a run's statements with the same class, kind and name share one node. */
+export function nodeCandidateKey(
+  assetClass: AssetClass | null | undefined,
+  kind: string,
+  name: string,
+): string {
+  return [assetClass ?? "", kind, normalizeName(name)].join("|");
 }

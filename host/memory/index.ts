@@ -1,7 +1,19 @@
 export { anchorKeyOf } from "./anchor.ts";
 export { CALL_POLICY_RANK, tighterPolicy } from "./call-policy.ts";
 export { ChangeAccumulator } from "./changes.ts";
-export { resolveEntity, type EntityMention, type EntityResolution } from "./entity-identity.ts";
+export { coveredBy } from "./coverage.ts";
+export {
+  callPolicyForText,
+  scanCredentials,
+  type CredentialHit,
+  type CredentialKind,
+} from "./credentials.ts";
+export {
+  nodeCandidateKey,
+  resolveEntity,
+  type EntityMention,
+  type EntityResolution,
+} from "./entity-identity.ts";
 export {
   emitIngestJobRecorded,
   emitIngestRecorded,
@@ -35,6 +47,7 @@ export type {
   Projection,
   ProjectionInput,
 } from "./projection/projection.ts";
+export { resolveEvidenceLevel } from "./quotes/evidence-level.ts";
 export type { QuoteLocation, QuotePart, Span } from "./quotes/location.ts";
 export { locateQuote, quoteLocator, type ChunkText } from "./quotes/locate-quote.ts";
 export {

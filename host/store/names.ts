@@ -17,6 +17,7 @@ export class EntityNames {
   readonly #addKey: SqlStatement;
   readonly #called: SqlStatement<KnownNameRow>;
   readonly #maybeSimilar: SqlStatement<KnownNameRow>;
+  readonly #aliasTarget: SqlStatement<{ to_node_id: string }>;
 
   constructor(db: SqlDatabase) {
     this.#forgetNames = db.prepare("DELETE FROM node_names WHERE node_id = ?");
@@ -35,11 +36,23 @@ export class EntityNames {
     this.#maybeSimilar = entitiesAmong(
       `SELECT node_id FROM similar_name_keys WHERE name_key IN ${LISTED}`,
     );
+    this.#aliasTarget = db.prepare(
+      `SELECT to_node_id FROM graph_edges JOIN graph_nodes ON node_id = from_node_id
+       WHERE from_node_id IN (SELECT node_id FROM node_names WHERE normal_name IN ${LISTED})
+         AND relation = 'alias_of' AND status = 'active'
+         AND +asset_class = 'entity' AND +kind = ? AND +lifecycle_status <> 'superseded'
+       ORDER BY name, node_id LIMIT 1`,
+    );
   }
 
   /** The entities with one of these names or aliases, by name and id. */
   called(names: readonly string[], kind: EntityKind, limit = 1000): KnownName[] {
     return this.#called.all(JSON.stringify(names), kind, limit).map(toKnownName);
+  }
+
+  /** The node that the first of the entities called so is known to be another name of. */
+  aliasTarget(names: readonly string[], kind: EntityKind): string | null {
+    return this.#aliasTarget.get(JSON.stringify(names), kind)?.to_node_id ?? null;
   }
 
   /**

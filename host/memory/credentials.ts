@@ -1,0 +1,51 @@
+import type { CallPolicy } from "#vocabulary";
+
+export type CredentialKind = "api_key" | "aws_access_key" | "chinese_id" | "bank_card" | "mnemonic";
+
+export type CredentialHit = { kind: CredentialKind; match: string; index: number };
+
+/** What looks like a credential or an identity number, and the check that tells it from other text. */
+const PATTERNS: { kind: CredentialKind; pattern: RegExp; isValid?: (match: string) => boolean }[] =
+  [
+    { kind: "api_key", pattern: /\bsk-[A-Za-z0-9_-]{10,}\b/g },
+    { kind: "aws_access_key", pattern: /\bAKIA[A-Z0-9]{16}\b/g },
+    { kind: "chinese_id", pattern: /\b\d{17}[\dXx]\b/g, isValid: isValidChineseId },
+    { kind: "bank_card", pattern: /\b\d{13,19}\b/g, isValid: isValidLuhn },
+    {
+      kind: "mnemonic",
+      pattern: /\b[a-z]{3,8}(?:\s+[a-z]{3,8}){11,23}\b/g,
+      isValid: (words) => [12, 24].includes(words.split(/\s+/).length),
+    },
+  ];
+
+/** The credentials and identity numbers in a text; none means that it may be shown. */
+export function scanCredentials(text: string): CredentialHit[] {
+  return PATTERNS.flatMap(({ kind, pattern, isValid }) =>
+    Array.from(text.matchAll(pattern), ({ 0: match, index }) => ({ kind, match, index })).filter(
+      ({ match }) => isValid?.(match) ?? true,
+    ),
+  );
+}
+
+/** Text with a credential is only for readers that may see sensitive material. */
+export function callPolicyForText(text: string): CallPolicy {
+  return scanCredentials(text).length > 0 ? "soft_only" : "normal";
+}
+
+const ID_WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2];
+
+/** The check character of GB 11643-1999. */
+function isValidChineseId(id: string): boolean {
+  const sum = ID_WEIGHTS.reduce((sum, weight, at) => sum + weight * Number(id[at]), 0);
+  return "10X98765432"[sum % 11] === id.at(-1)!.toUpperCase();
+}
+
+/** The check digit of payment cards. */
+function isValidLuhn(number: string): boolean {
+  const digits = Array.from(number, Number).toReversed();
+  const sum = digits.reduce((sum, digit, at) => {
+    const value = at % 2 === 0 ? digit : digit * 2;
+    return sum + (value > 9 ? value - 9 : value);
+  }, 0);
+  return sum % 10 === 0;
+}

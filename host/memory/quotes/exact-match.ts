@@ -1,0 +1,55 @@
+import { normalizeForMatch } from "#text";
+import type { MatchStatus } from "#vocabulary";
+import type { Span } from "./location.ts";
+import { isBoundary, originalSpan, type QuotedText } from "./quoted-text.ts";
+
+/** Where a quote stands in one text; only a match has a span. */
+export type QuoteMatch =
+  | { status: "matched"; span: Span }
+  | { status: Exclude<MatchStatus, "matched"> };
+
+export const UNMATCHED: QuoteMatch = { status: "unmatched" };
+export const AMBIGUOUS: QuoteMatch = { status: "ambiguous" };
+
+/** Where `part` stands in a text, overlapping places included, at most `limit` of them. */
+export function occurrences(text: string, part: string, limit: number): number[] {
+  const found: number[] = [];
+  let at = text.indexOf(part);
+  while (at >= 0 && found.length < limit) {
+    found.push(at);
+    at = text.indexOf(part, at + 1);
+  }
+  return found;
+}
+
+/** The one place where a text has the quote word for word, or else in its normal form. */
+export function matchQuote(text: QuotedText, quote: string): QuoteMatch {
+  if (!quote || !text.content) return UNMATCHED;
+  const [verbatim, second] = occurrences(text.content, quote, 2);
+  if (second !== undefined) return AMBIGUOUS;
+  if (verbatim !== undefined)
+    return { status: "matched", span: [verbatim, verbatim + quote.length] };
+
+  const needle = normalizeForMatch(quote);
+  if (!needle) return UNMATCHED;
+  const [found, another] = wholeOccurrences(text, needle);
+  if (another) return AMBIGUOUS;
+  if (!found) return UNMATCHED;
+  // Single characters can have another normal form than in company.
+  const sameWords = normalizeForMatch(text.content.slice(...found)) === needle;
+  return sameWords ? { status: "matched", span: found } : UNMATCHED;
+}
+
+/** The first two places of a normalised quote that begin and end with a whole character of the text. */
+function wholeOccurrences({ segments }: QuotedText, needle: string): Span[] {
+  const found: Span[] = [];
+  let at = segments.concat.indexOf(needle);
+  while (at >= 0 && found.length < 2) {
+    const end = at + needle.length;
+    if (isBoundary(segments, at) && isBoundary(segments, end)) {
+      found.push(originalSpan(segments, [at, end]));
+    }
+    at = segments.concat.indexOf(needle, at + 1);
+  }
+  return found;
+}

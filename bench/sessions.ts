@@ -98,6 +98,16 @@ function measure(storage: SqliteSessionStorage): void {
     () => storage.listSessions({ limit: 50, q: "从未说过" }).length,
   );
 
+  time(
+    "messages and cards of all sessions",
+    () =>
+      storage
+        .listSessions()
+        .flatMap(({ sessionId }) =>
+          storage.readEvents(sessionId, { types: ["message/user", "ingest/recorded"] }),
+        ).length,
+  );
+
   const header = storage.listSessions().at(-1);
   if (!header) return;
   const { sessionId } = header;

@@ -228,7 +228,7 @@ const ExtEventBody = z.object({
     (type) => typeof type === "string" && /^ext\/[^/]+\/./s.test(type),
     "ext 事件 type 必须形如 ext/<provider>/<kind>",
   ),
-  data: z.unknown(),
+  data: z.unknown().default(null),
 });
 
 /** An event that one provider keeps for itself; readers ignore those they don't know. */

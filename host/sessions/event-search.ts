@@ -22,6 +22,11 @@ const MAY_BE_SAID = `body NOT GLOB '{"type":"t*'`;
 export const CONVERSATION_INDEX = `CREATE INDEX IF NOT EXISTS events_conversation
   ON events (session_id, seq) WHERE ${MAY_BE_SAID}`;
 
+/** Whether an event is of one of the types in `@types`; without "tool/" and "turn/" the index serves. */
+export const hasType = (types: readonly string[]): string =>
+  `${EVENT_TYPE} IN (SELECT value FROM json_each(@types))
+   ${types.some((type) => type.startsWith("t")) ? "" : `AND ${MAY_BE_SAID}`}`;
+
 /**
  * Whether a session's title or conversation holds the text. Most events are ruled out by one look at their JSON as
  * it stands; only the rest are parsed.

@@ -61,6 +61,8 @@ test("an append continues the log and moves the session up, one bad event stores
     [3, 2, 300],
   ]);
   expect(storage.readEvents(a, { afterSeq: 1 })).toEqual(stored);
+  expect(storage.readEvents(a, { afterSeq: 1, types: ["message/user"] })).toEqual([stored[0]]);
+  expect(storage.readEvents(a, { limit: 2 }).at(-1)).toEqual(stored[0]);
   expect(() => storage.append(a, [said("three"), { type: "nonsense" } as never], 400)).toThrow(
     "discriminator",
   );

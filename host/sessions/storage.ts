@@ -1,14 +1,14 @@
 import {
-  RunStatus,
   SessionHeader,
   parseStoredEventBody,
   type EventBody,
   type EventBodyInput,
+  type RunStatus,
   type SessionEvent,
   type SessionId,
 } from "#harness";
 import type { SqlDatabase, SqlStatement } from "#store";
-import { EVENT_TYPE, searchPatterns, SESSION_MATCHES } from "./event-search.ts";
+import { EVENT_TYPE, hasType, searchPatterns, SESSION_MATCHES } from "./event-search.ts";
 import { openSessionFile } from "./storage-file.ts";
 
 export class SessionNotFoundError extends Error {
@@ -50,13 +50,20 @@ interface EventRow {
   body: string;
 }
 
+const STATUS_AFTER = {
+  "run/started": "running",
+  "run/completed": "completed",
+  "run/failed": "failed",
+  "run/interrupted": "interrupted",
+} as const;
+
 /** The append-only logs of all sessions of one profile, and a header for each. Every operation is synchronous. */
 export class SqliteSessionStorage {
   readonly #database: SqlDatabase;
   readonly #touch: SqlStatement;
   readonly #insert: SqlStatement;
   readonly #last: SqlStatement<{ seq: number | null }>;
-  readonly #lastRun: SqlStatement<{ type: string; reason: string | null }>;
+  readonly #lastRun: SqlStatement<{ type: keyof typeof STATUS_AFTER; reason: string | null }>;
 
   constructor(path: string) {
     this.#database = openSessionFile(path);
@@ -69,7 +76,8 @@ export class SqliteSessionStorage {
     this.#last = this.#database.prepare("SELECT max(seq) AS seq FROM events WHERE session_id = ?");
     this.#lastRun = this.#database.prepare(
       `SELECT body ->> 'type' AS type, body ->> 'reason' AS reason FROM events
-       WHERE session_id = ? AND ${EVENT_TYPE} LIKE 'run/%' ORDER BY seq DESC LIMIT 1`,
+       WHERE session_id = ? AND ${EVENT_TYPE} IN ('${Object.keys(STATUS_AFTER).join("', '")}')
+       ORDER BY seq DESC LIMIT 1`,
     );
   }
 
@@ -147,7 +155,7 @@ export class SqliteSessionStorage {
     const rows = this.#database
       .prepare<EventRow>(
         `SELECT * FROM events WHERE session_id = @sessionId AND seq > @afterSeq
-         ${types ? `AND ${EVENT_TYPE} IN (SELECT value FROM json_each(@types))` : ""}
+         ${types ? `AND ${hasType(types)}` : ""}
          ORDER BY seq LIMIT @limit`,
       )
       .all({ sessionId, afterSeq, limit, types: types && JSON.stringify(types) });
@@ -169,8 +177,7 @@ export class SqliteSessionStorage {
   /** How the last run stands, read from the end of the log without opening the session. */
   runStatus(sessionId: SessionId): RunStatus {
     const run = this.#lastRun.get(sessionId);
-    if (!run || run.reason === "retract") return "idle";
-    return run.type === "run/started" ? "running" : RunStatus.parse(run.type.slice("run/".length));
+    return !run || run.reason === "retract" ? "idle" : STATUS_AFTER[run.type];
   }
 
   close(): void {
@@ -189,8 +196,9 @@ export const movesSession = (body: { type: string }): boolean =>
   body.type !== "memory/context-invalidated";
 
 export function requirePathComponent(sessionId: string): void {
-  if (/^\.*$|[/\\:\0]/.test(sessionId))
+  if (/^\.*$|[/\\:\0]/.test(sessionId)) {
     throw new Error(`not a session id: ${JSON.stringify(sessionId)}`);
+  }
 }
 
 /** The columns hold the true times: appending moves `updated_at` without writing the header again. */

@@ -17,9 +17,13 @@ const WORDS: Record<RefusedAs, string> = {
   "new window": "新窗口",
 };
 
+// No server answers at this address: the host itself gives the page to its window.
+const ORIGIN = "http://kestrilon.localhost";
+
 /** A web address that the window refused opens in the user's browser; a redirect opens nowhere. */
 function openBlocked(address: string, how: RefusedAs, development: boolean): void {
-  const target = how === "redirect" ? null : externalTarget(address);
+  const opens = how !== "redirect" && !address.startsWith(`${ORIGIN}/`);
+  const target = opens ? externalTarget(address) : null;
   log(`拦下${WORDS[how]}:${target ?? address.slice(0, 200)}${target ? "(交给系统浏览器)" : ""}`);
   if (!target) return;
   if (development && process.env["KESTRILON_OPEN_EXTERNAL"] === "none")
@@ -42,7 +46,7 @@ interface MainWindowOptions {
 /** Opens the program's window on its page. */
 export function createWindow(options: MainWindowOptions): Promise<AppWindow> {
   const pages: AppPages = {
-    indexUrl: "http://kestrilon.localhost/index.html",
+    indexUrl: `${ORIGIN}/index.html`,
     devOrigin: options.devOrigin,
   };
   return openWindow({

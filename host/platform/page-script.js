@@ -63,12 +63,14 @@ function openBridge({ name, binding, receiver, members, values, pages, devTools 
     const link = event.composedPath().find((node) => node.matches?.("a[href], area[href]"));
     if (event.defaultPrevented || !link || link.hasAttribute("download")) return;
     const target = link.getAttribute("target");
+    const protocol = URL.parse(link.getAttribute("href"), document.baseURI)?.protocol;
     const leaves =
       event.button === 1 ||
       event.ctrlKey ||
       event.metaKey ||
       event.shiftKey ||
-      (target && !["_self", "_top", "_parent"].includes(target));
+      (target && !["_self", "_top", "_parent"].includes(target)) ||
+      !["http:", "https:", "blob:", "data:"].includes(protocol);
     if (!leaves) return;
     event.preventDefault();
     openElsewhere(link.getAttribute("href"));

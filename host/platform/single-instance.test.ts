@@ -1,0 +1,17 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { claimFolder } from "./index.ts";
+
+test("a folder has one program, which hears of every later one", async () => {
+  const root = mkdtempSync(join(tmpdir(), "kestrilon-instance-"));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  // Sockets can't have paths as long as the second one.
+  for (const folder of [join(root, "a"), join(root, "b".repeat(120))]) {
+    const heard = Promise.withResolvers<void>();
+    expect(await claimFolder(folder, heard.resolve)).toBe(true);
+    expect(await claimFolder(folder, () => {})).toBe(false);
+    await heard.promise;
+  }
+});

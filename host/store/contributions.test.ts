@@ -86,6 +86,22 @@ test("a merge moves every live reference to the kept node and leaves words and h
   });
 });
 
+test("a source counts the nodes that it supports now, each once", () => {
+  const { contributions } = openTestStore();
+  for (const fields of [
+    { memoryId: "a" },
+    { memoryId: "a", status: "provisional" },
+    { memoryId: "b" },
+    { memoryId: "c", status: "retired" },
+    { memoryId: "d", memoryKind: "event" },
+  ] as const) {
+    contributions.insert(sampleContribution({ ...fields, sourceId: "report", runId: "run" }));
+  }
+  expect(contributions.countNodesBySource(["report", "other"])).toEqual(new Map([["report", 2]]));
+  expect(contributions.memoryIdsBySource("report")).toHaveLength(4);
+  expect(contributions.listByRun("run", ["retired"])).toHaveLength(1);
+});
+
 test("only live links of the graph itself count as link edges", () => {
   const { contributions } = openTestStore();
   for (const [memoryId, fields] of Object.entries({

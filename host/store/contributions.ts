@@ -203,6 +203,19 @@ export class SqliteContributionStore {
     return this.#memoriesWhere("source_id", sourceId);
   }
 
+  /** How many nodes each source supports at present; a source that supports none is left out. */
+  countNodesBySource(sourceIds: readonly string[]): Map<string, number> {
+    const rows = this.#db
+      .prepare<{ source_id: string; nodes: number }>(
+        `SELECT source_id, COUNT(DISTINCT memory_id) AS nodes FROM memory_contributions
+         WHERE source_id IN (SELECT value FROM json_each(?)) AND memory_kind = 'node'
+           AND status IN ('active', 'provisional')
+         GROUP BY source_id`,
+      )
+      .all(toJson(sourceIds));
+    return new Map(rows.map((row) => [row.source_id, row.nodes]));
+  }
+
   /** The edges that the topic graph's own linking still upholds. */
   graphLinkEdgeIds(): Set<string> {
     const rows = this.#db

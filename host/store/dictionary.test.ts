@@ -76,6 +76,7 @@ test("each record shows its own example and meanings, and is answered on its own
   expect([dictionary.countPendingBySource("A"), dictionary.countPendingBySource("B")]).toEqual([
     1, 0,
   ]);
+  expect(dictionary.countPendingBySources()).toEqual(new Map([["A", 1]]));
   expect(dictionary.listPendingBySource("B")).toEqual([]);
   expect(dictionary.listPendingBySource("B", 50, true).map((entry) => entry.entryId)).toEqual([
     "ltm",

@@ -16,36 +16,34 @@ import {
   type SourceReviewStatus,
 } from "./dictionary-review.ts";
 import { DictionarySourceStates } from "./dictionary-source-states.ts";
-import type { SqlDatabase } from "./driver.ts";
+import type { SqlDatabase, SqlStatement } from "./driver.ts";
 import { newId, nowIso } from "./ids.ts";
 
 const IN_ORDER = "ORDER BY created_at, term, entry_type, scope_domain";
-
-const CONFIRMED_AS = `FROM user_dictionary WHERE status = 'confirmed' AND (term = @text OR (
-    aliases <> '[]' AND EXISTS (
-      SELECT 1 FROM json_each(CASE WHEN json_valid(aliases) THEN aliases ELSE '[]' END)
-      WHERE value = @text
-    )))`;
 
 /** The user's words. A pending one is asked once, but reviewed record by record. */
 export class SqliteDictionaryStore {
   readonly #db: SqlDatabase;
   readonly #states: DictionarySourceStates;
+  readonly #lookup: SqlStatement;
 
   constructor(db: SqlDatabase) {
     this.#db = db;
     this.#states = new DictionarySourceStates(db);
+    this.#lookup = db.prepare(
+      `SELECT * FROM user_dictionary
+       WHERE status = 'confirmed' AND (@scopeDomain = '' OR scope_domain = @scopeDomain)
+         AND (term = @text OR (aliases <> '[]' AND EXISTS (
+           SELECT 1 FROM json_each(CASE WHEN json_valid(aliases) THEN aliases ELSE '[]' END)
+           WHERE value = @text
+         )))
+       ORDER BY version DESC, rowid`,
+    );
   }
 
   /** The confirmed entries for exactly this written form, in one domain when it is given. */
   lookup(text: string, scopeDomain = ""): DictionaryEntry[] {
-    return this.#db
-      .prepare(
-        `SELECT * ${CONFIRMED_AS} AND (@scopeDomain = '' OR scope_domain = @scopeDomain)
-         ORDER BY version DESC, rowid`,
-      )
-      .all({ text, scopeDomain })
-      .map(DICTIONARY.toRecord);
+    return this.#lookup.all({ text, scopeDomain }).map(DICTIONARY.toRecord);
   }
 
   /** What the written form stands for, as far as the user has confirmed it. */
@@ -96,11 +94,14 @@ export class SqliteDictionaryStore {
       .map((entry) => this.get(entry.entryId) ?? entry);
   }
 
+  /** How many words wait in one record. */
   countPendingBySource(sourceId: string): number {
-    const words = pendingIn(this.reviewOccurrences(sourceId)).map(
-      ({ entry }) => `${entry.entryType} ${normalizeForMatch(entry.term)}`,
-    );
-    return new Set(words).size;
+    return countWords(this.reviewOccurrences(sourceId)).get(sourceId) ?? 0;
+  }
+
+  /** The same for every record in one go; a record where none waits is left out. */
+  countPendingBySources(): Map<string, number> {
+    return countWords(this.reviewOccurrences());
   }
 
   /** The pending entries of one type for this word, however it is written. */
@@ -246,6 +247,16 @@ export class SqliteDictionaryStore {
 
 function pendingIn(occurrences: ReviewOccurrence[]): ReviewOccurrence[] {
   return occurrences.filter(({ status }) => status === "pending");
+}
+
+function countWords(occurrences: ReviewOccurrence[]): Map<string, number> {
+  const words = new Map<string, Set<string>>();
+  for (const { sourceId, entry } of pendingIn(occurrences)) {
+    if (sourceId === null) continue;
+    const word = `${entry.entryType} ${normalizeForMatch(entry.term)}`;
+    words.set(sourceId, (words.get(sourceId) ?? new Set()).add(word));
+  }
+  return new Map([...words].map(([sourceId, distinct]) => [sourceId, distinct.size]));
 }
 
 /** A proposal never reopens what the user has decided. */

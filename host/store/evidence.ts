@@ -68,6 +68,7 @@ export class SqliteEvidenceStore {
   readonly #db: SqlDatabase;
   readonly #insert: SqlStatement;
   readonly #byMemory: SqlStatement;
+  readonly #byChunk: SqlStatement;
 
   constructor(db: SqlDatabase) {
     this.#db = db;
@@ -80,6 +81,7 @@ export class SqliteEvidenceStore {
        WHERE memory_kind = @memoryKind AND memory_id = @memoryId AND ${statusFilter}
        ORDER BY created_at, rowid`,
     );
+    this.#byChunk = db.prepare("SELECT * FROM memory_evidence WHERE chunk_id = ? ORDER BY rowid");
   }
 
   /** Evidence that exists already only takes the new status and revision. */
@@ -137,7 +139,7 @@ export class SqliteEvidenceStore {
   }
 
   listByChunk(chunkId: string): EvidenceRecord[] {
-    return this.#listWhere("chunk_id", chunkId);
+    return this.#byChunk.all(chunkId).map(readEvidence);
   }
 
   listBySource(sourceId: string): EvidenceRecord[] {
@@ -189,7 +191,7 @@ export class SqliteEvidenceStore {
       }));
   }
 
-  #listWhere(column: "contrib_id" | "chunk_id" | "source_id", id: string): EvidenceRecord[] {
+  #listWhere(column: "contrib_id" | "source_id", id: string): EvidenceRecord[] {
     return this.#db
       .prepare(`SELECT * FROM memory_evidence WHERE ${column} = ? ORDER BY created_at, rowid`)
       .all(id)

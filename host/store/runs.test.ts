@@ -97,3 +97,27 @@ test("the latest verification of a result is found, and goes with its source", (
   store.admin.deleteSources(["report"], "source_only");
   expect(runs.listVerifications("run")).toEqual([]);
 });
+
+test("a source is unfinished until its latest run is done", () => {
+  const store = libraryWithSource("never run");
+  const { runs } = store;
+  for (const [sourceId, ...statuses] of [
+    ["done", "failed", "done"],
+    ["again", "done", "running"],
+  ] as const) {
+    store.sources.insert(sampleSource({ sourceId }));
+    for (const status of statuses) {
+      runs.insertRun(sampleRun(sourceId, { runId: `${sourceId}: ${status}`, status }));
+    }
+  }
+  expect(runs.unfinishedSourceIds()).toEqual(new Set(["never run", "again"]));
+  const latest = runs.latestRuns(["done", "again", "never run"]);
+  expect([...latest.values()].map((run) => run.runId)).toEqual(["done: done", "again: running"]);
+  const runId = "again: running";
+  for (const [idx, status] of (["published", "staged", "failed"] as const).entries()) {
+    runs.upsertWindow({ ...plannedWindow, runId, idx, status });
+  }
+  expect(runs.countWindows([runId, "done: done"])).toEqual(
+    new Map([[runId, { done: 2, total: 3 }]]),
+  );
+});

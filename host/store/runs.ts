@@ -1,4 +1,4 @@
-import type { MemoryKind, RunKind, RunStatus, WindowStatus } from "#vocabulary";
+import { type MemoryKind, type RunKind, RunStatus, type WindowStatus } from "#vocabulary";
 import { parseJson, toJson } from "./columns.ts";
 import type { SqlDatabase, SqlStatement } from "./driver.ts";
 import { json, plain, recordTable } from "./record-table.ts";
@@ -184,6 +184,36 @@ export class SqliteRunStore {
     return row && RUNS.toRecord(row);
   }
 
+  /** The latest run of each source; a source without runs is left out. */
+  latestRuns(sourceIds: readonly string[]): Map<string, RunRecord> {
+    const runs = this.#db
+      .prepare(
+        `SELECT run.* FROM json_each(?) AS wanted JOIN extraction_runs AS run ON run.rowid = (
+           SELECT rowid FROM extraction_runs WHERE source_id = wanted.value
+           ORDER BY created_at DESC, rowid DESC LIMIT 1
+         )`,
+      )
+      .all(toJson(sourceIds))
+      .map(RUNS.toRecord);
+    return new Map(runs.map((run) => [run.sourceId, run]));
+  }
+
+  /** The sources of the whole library whose latest run is not done, or that have none. */
+  unfinishedSourceIds(): Set<string> {
+    const rows = this.#db
+      .prepare<{ source_id: string }>(
+        `SELECT source_id FROM sources
+           WHERE NOT EXISTS (SELECT 1 FROM extraction_runs WHERE source_id = sources.source_id)
+         UNION ALL SELECT source_id FROM extraction_runs AS run
+           WHERE status IN (SELECT value FROM json_each(?)) AND rowid = (
+             SELECT rowid FROM extraction_runs WHERE source_id = run.source_id
+             ORDER BY created_at DESC, rowid DESC LIMIT 1
+           )`,
+      )
+      .all(toJson(RunStatus.filter((status) => status !== "done")));
+    return new Set(rows.map((row) => row.source_id));
+  }
+
   upsertWindow(window: WindowRecord): void {
     this.#db
       .prepare(
@@ -207,6 +237,17 @@ export class SqliteRunStore {
       .prepare("SELECT * FROM extraction_windows WHERE run_id = ? ORDER BY idx")
       .all(runId)
       .map(WINDOWS.toRecord);
+  }
+
+  /** How far each run is, without reading what its windows hold; a run without windows is left out. */
+  countWindows(runIds: readonly string[]): Map<string, { done: number; total: number }> {
+    const rows = this.#db
+      .prepare<{ run_id: string; done: number; total: number }>(
+        `SELECT run_id, SUM(status IN ('staged', 'published')) AS done, COUNT(*) AS total
+         FROM extraction_windows WHERE run_id IN (SELECT value FROM json_each(?)) GROUP BY run_id`,
+      )
+      .all(toJson(runIds));
+    return new Map(rows.map(({ run_id, done, total }) => [run_id, { done, total }]));
   }
 
   /** Drops the windows from this index on: a shorter plan must leave none of the longer one behind. */

@@ -97,11 +97,21 @@ export class SqliteTagStore {
   }
 
   listForSource(sourceId: string): TagRecord[] {
-    return this.#listFor(LINKS.source, sourceId);
+    return this.listForSources([sourceId]).get(sourceId) ?? [];
   }
 
   listForNode(nodeId: string): TagRecord[] {
-    return this.#listFor(LINKS.node, nodeId);
+    return this.listForNodes([nodeId]).get(nodeId) ?? [];
+  }
+
+  /** The tags of many sources in one query; a source without any is left out. */
+  listForSources(sourceIds: readonly string[]): Map<string, TagRecord[]> {
+    return this.#listFor(LINKS.source, sourceIds);
+  }
+
+  /** The tags of many nodes in one query; a node without any is left out. */
+  listForNodes(nodeIds: readonly string[]): Map<string, TagRecord[]> {
+    return this.#listFor(LINKS.node, nodeIds);
   }
 
   rename(tagId: string, name: string): void {
@@ -157,13 +167,15 @@ export class SqliteTagStore {
       .run(ownerId, origin, nowIso(), toJson(tagIds));
   }
 
-  #listFor({ table, owner }: Link, ownerId: string): TagRecord[] {
-    return this.#db
+  #listFor({ table, owner }: Link, ownerIds: readonly string[]): Map<string, TagRecord[]> {
+    const rows = this.#db
       .prepare(
-        `SELECT tags.* FROM tags JOIN ${table} USING (tag_id) WHERE ${owner} = ? ORDER BY name`,
+        `SELECT ${owner} AS owner_id, tags.* FROM ${table} JOIN tags USING (tag_id)
+         WHERE ${owner} IN (SELECT value FROM json_each(?)) ORDER BY name`,
       )
-      .all(ownerId)
-      .map(TAGS.toRecord);
+      .all(toJson(ownerIds));
+    const byOwner = Map.groupBy(rows, (row) => row.owner_id as string);
+    return new Map([...byOwner].map(([ownerId, own]) => [ownerId, own.map(TAGS.toRecord)]));
   }
 
   #listUsage(

@@ -8,6 +8,7 @@ import { emptyView, fold, SqliteSessionStorage } from "#sessions";
 const SESSIONS = 300;
 const EVENTS = 200_000;
 const LONGEST = 50_000;
+const SLICE = 500;
 
 const folder = mkdtempSync(join(tmpdir(), "bench-sessions-"));
 try {
@@ -114,15 +115,15 @@ function measure(storage: SqliteSessionStorage): void {
   const view = emptyView(header);
   let longest = 0;
   time(`open one session of ${storage.lastSeq(sessionId)} events in slices`, () => {
-    for (let afterSeq = 0; ; afterSeq += 1000) {
+    for (let afterSeq = 0; ; afterSeq += SLICE) {
       const start = performance.now();
-      const events = storage.readEvents(sessionId, { afterSeq, limit: 1000 });
+      const events = storage.readEvents(sessionId, { afterSeq, limit: SLICE });
       for (const event of events) fold(view, event);
       longest = Math.max(longest, performance.now() - start);
-      if (events.length < 1000) return view.transcript.items().length;
+      if (events.length < SLICE) return view.transcript.items().length;
     }
   });
-  console.log(`  longest slice of 1,000: ${longest.toFixed(1)} ms`);
+  console.log(`  longest slice of ${SLICE}: ${longest.toFixed(1)} ms`);
 }
 
 function time(name: string, work: () => number): void {

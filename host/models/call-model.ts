@@ -1,0 +1,192 @@
+import { randomUUID } from "node:crypto";
+import { setTimeout as wait } from "node:timers/promises";
+import { messages } from "#language";
+import {
+  streamReply,
+  type AssistantMessage,
+  type AssistantMessageEvent,
+  type CallOptions,
+  type Context,
+  type Fetch,
+  type Model,
+  type Registry,
+} from "./client.ts";
+import {
+  classifyProviderError,
+  modelErrorText,
+  type ProviderErrorInfo,
+} from "./provider-errors.ts";
+
+export interface CallPolicy {
+  /** Retries after the first attempt. */
+  maxRetries: number;
+  baseDelayMs: number;
+  maxDelayMs: number;
+  /** Longest time in which the vendor sends no byte. */
+  stallMs: number;
+  /** Longest time without anything of the reply itself, however many signs of life arrive. */
+  silentMs: number;
+}
+
+export const DEFAULT_CALL_POLICY: Readonly<CallPolicy> = {
+  maxRetries: 5,
+  baseDelayMs: 500,
+  maxDelayMs: 10_000,
+  stallMs: 120_000,
+  silentMs: 600_000,
+};
+
+export interface RetryNotice {
+  /** The number of the retry about to happen, from 1. */
+  attempt: number;
+  maxAttempts: number;
+  delayMs: number;
+  error: ProviderErrorInfo;
+}
+
+export interface ModelCall {
+  models: Pick<Registry, "streamSimple" | "getAuth" | "fetch">;
+  model: Model;
+  context: Context;
+  options?: CallOptions;
+  signal: AbortSignal;
+  policy?: Partial<CallPolicy>;
+  /** Waits before a retry; rejects when the signal aborts. */
+  sleep?: (ms: number, signal: AbortSignal) => Promise<unknown>;
+  random?: () => number;
+  onRetry?: (notice: RetryNotice) => void;
+  onEvent?: (event: AssistantMessageEvent) => void;
+}
+
+export interface ModelCallResult {
+  message: AssistantMessage;
+  /** Whether the last attempt produced something that the user may have seen. */
+  produced: boolean;
+  /** Null after a success, and after a cancellation: then the message's stop reason is "aborted". */
+  error: ProviderErrorInfo | null;
+}
+
+/**
+ * Asks a model for one reply. Passing failures are retried as long as nothing of the reply has
+ * arrived; what remains comes back classified, not thrown.
+ */
+export async function callModel(call: ModelCall): Promise<ModelCallResult> {
+  const policy = { ...DEFAULT_CALL_POLICY, ...call.policy };
+  const {
+    signal,
+    sleep = (ms: number) => wait(ms, undefined, { signal }),
+    random = Math.random,
+  } = call;
+
+  for (let retry = 1; ; retry++) {
+    const { message, produced, stalledMs } = await attempt(call, policy);
+    if (signal.aborted || (message.stopReason === "aborted" && stalledMs === null)) {
+      return { message: { ...message, stopReason: "aborted" }, produced, error: null };
+    }
+    if (stalledMs === null && message.stopReason !== "error")
+      return { message, produced, error: null };
+
+    const errorMessage =
+      stalledMs === null
+        ? await withoutKey(message.errorMessage, call)
+        : messages(modelErrorText).stalled(Math.round(stalledMs / 1000));
+    const failed: AssistantMessage = { ...message, stopReason: "error" };
+    if (errorMessage !== undefined) failed.errorMessage = errorMessage;
+    const error = classifyProviderError(failed, call.model.contextWindow);
+    if (produced || !error.retryable || retry > policy.maxRetries) {
+      return { message: failed, produced, error };
+    }
+
+    const delay = Math.min(policy.baseDelayMs * 2 ** (retry - 1), policy.maxDelayMs);
+    const delayMs = Math.round(delay * (0.9 + 0.2 * random()));
+    call.onRetry?.({ attempt: retry, maxAttempts: policy.maxRetries, delayMs, error });
+    try {
+      await sleep(delayMs, signal);
+    } catch (reason) {
+      if (!signal.aborted) throw reason;
+      const { errorMessage: _, ...aborted } = failed;
+      return { message: { ...aborted, stopReason: "aborted" }, produced, error: null };
+    }
+  }
+}
+
+interface Attempt {
+  message: AssistantMessage;
+  produced: boolean;
+  /** The limit that the vendor's silence exceeded, if it did. */
+  stalledMs: number | null;
+}
+
+async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
+  const stall = new AbortController();
+  let produced = false;
+  let stalledMs: number | null = null;
+  const watch = (ms: number) =>
+    setTimeout(() => {
+      stalledMs = ms;
+      stall.abort();
+    }, ms).unref();
+  const noBytes = watch(policy.stallMs);
+  const noEvents = watch(policy.silentMs);
+
+  try {
+    const stream = streamReply(call.models, call.model, call.context, {
+      ...call.options,
+      signal: AbortSignal.any([call.signal, stall.signal]),
+      fetch: observed(call.models.fetch, () => noBytes.refresh()),
+    });
+    for await (const event of stream) {
+      noBytes.refresh();
+      noEvents.refresh();
+      if (event.type === "toolcall_start") nameCalls(event.partial);
+      produced ||= isOutput(event);
+      call.onEvent?.(event);
+    }
+    const message = await stream.result();
+    nameCalls(message);
+    return { message, produced, stalledMs };
+  } finally {
+    clearTimeout(noBytes);
+    clearTimeout(noEvents);
+  }
+}
+
+function isOutput(event: AssistantMessageEvent): boolean {
+  if (event.type === "toolcall_end") return true;
+  return "delta" in event && event.delta !== "";
+}
+
+/** A `fetch` that reports every sign of life, also those that the client swallows. */
+function observed(fetch: Fetch, onBytes: () => void): Fetch {
+  return async (input, init) => {
+    const response = await fetch(input, init);
+    onBytes();
+    if (!response.body) return response;
+    const watched = new TransformStream<Uint8Array, Uint8Array>({
+      transform(bytes, controller) {
+        onBytes();
+        controller.enqueue(bytes);
+      },
+    });
+    return new Response(response.body.pipeThrough(watched), response);
+  };
+}
+
+/** Calls are told apart by their ids, which some vendors leave empty or repeat within a reply. */
+function nameCalls({ content }: AssistantMessage): void {
+  const seen = new Set<string>();
+  for (const part of content) {
+    if (part.type !== "toolCall") continue;
+    if (!part.id || seen.has(part.id)) part.id = `call_${randomUUID()}`;
+    seen.add(part.id);
+  }
+}
+
+/** Some vendors repeat a refused key in their answer, and errors are logged and stored. */
+async function withoutKey(
+  text: string | undefined,
+  { models, model }: ModelCall,
+): Promise<string | undefined> {
+  const key = (await models.getAuth(model).catch(() => undefined))?.auth.apiKey;
+  return key && key.length >= 8 ? text?.replaceAll(key, "[REDACTED]") : text;
+}

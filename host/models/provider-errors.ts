@@ -1,0 +1,95 @@
+import { defineMessages, messages } from "#language";
+import { isContextOverflow, isRetryableAssistantError, type AssistantMessage } from "./client.ts";
+import { isObject, parseObject } from "./parse-object.ts";
+
+export const modelErrorText = defineMessages(
+  {
+    noMessage: "模型调用失败(无错误信息)",
+    stalled: (s: number) => `模型 ${s}s 没有任何输出(stall timeout)`,
+  },
+  {
+    noMessage: "Model call failed (no error message)",
+    stalled: (s) => `The model produced no output for ${s}s (stall timeout)`,
+  },
+);
+
+export type ProviderErrorCategory =
+  | "context_overflow"
+  | "auth"
+  | "rate_limit"
+  | "invalid_request"
+  | "timeout"
+  | "server"
+  | "transport"
+  | "unknown";
+
+export interface ProviderErrorInfo {
+  category: ProviderErrorCategory;
+  /** The whole error text. */
+  message: string;
+  /** The vendor's own sentence, when the text has one. */
+  summary: string;
+  status: number | null;
+  /** Another attempt may succeed. */
+  retryable: boolean;
+}
+
+const AUTH = /api key|unauthorized|authentication|permission denied|invalid x-api-key/;
+const RATE_LIMIT = /rate limit|too many requests|quota|overloaded/;
+const REQUEST = /invalid request|invalid_request|not found|unsupported/;
+const TIMEOUT = /timeout|timed out|stall/;
+const TRANSPORT = new RegExp(
+  [
+    "econnreset|econnrefused|econnaborted|enotfound|enetunreach|ehostunreach|enetdown|ehostdown",
+    "etimedout|epipe|eaddrnotavail|eai_again|socket|network|fetch failed|failed to fetch|terminated",
+    "premature close|other side closed|connection error|err_internet_disconnected",
+    "err_name_not_resolved|err_connection_(?:reset|closed|refused|timed_out)|und_err_",
+  ].join("|"),
+);
+
+/** Why a call failed, from the text that the client made of it. */
+export function classifyProviderError(
+  failed: AssistantMessage,
+  contextWindow: number,
+): ProviderErrorInfo {
+  const message = failed.errorMessage ?? messages(modelErrorText).noMessage;
+  const status = Number(/\b[45]\d\d\b/.exec(message)?.[0]) || null;
+  const category = isContextOverflow(failed, contextWindow)
+    ? "context_overflow"
+    : categoryOf(message.toLowerCase(), status);
+  return {
+    category,
+    message,
+    summary: vendorMessage(message) ?? message,
+    status,
+    retryable: isRetryable(category, failed),
+  };
+}
+
+function categoryOf(text: string, status: number | null): ProviderErrorCategory {
+  const is = (...expected: number[]) => status !== null && expected.includes(status);
+  if (is(401, 403) || AUTH.test(text)) return "auth";
+  if (is(429) || RATE_LIMIT.test(text)) return "rate_limit";
+  if (is(400, 404, 422) || REQUEST.test(text)) return "invalid_request";
+  if (TIMEOUT.test(text)) return "timeout";
+  if (status !== null && status >= 500) return "server";
+  return TRANSPORT.test(text) ? "transport" : "unknown";
+}
+
+function isRetryable(category: ProviderErrorCategory, failed: AssistantMessage): boolean {
+  if (category === "server" || category === "timeout" || category === "transport") return true;
+  return (category === "rate_limit" || category === "unknown") && isRetryableAssistantError(failed);
+}
+
+/** The vendor's own sentence in a raw error text; the client may add request details after the body. */
+export function vendorMessage(text: string): string | null {
+  const start = text.indexOf("{");
+  if (start < 0) return null;
+  const line = text.slice(start).split("\n", 1)[0]!;
+  const body = parseObject(text.slice(start, text.lastIndexOf("}") + 1)) ?? parseObject(line);
+  if (!body) return null;
+  const { error, message } = body;
+  const inner = isObject(error) ? error.message : error;
+  const found = typeof inner === "string" ? inner : message;
+  return (typeof found === "string" && found.trim()) || null;
+}

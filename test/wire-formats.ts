@@ -1,0 +1,107 @@
+import type { Piece } from "./stand-in-vendor.ts";
+
+/** How a vendor's streamed reply looks on the wire; one writer per reply. */
+export interface ReplyWriter {
+  begin(): string;
+  piece(piece: Piece): string;
+  end(): string;
+}
+
+export const OUTPUT_TOKENS = 20;
+export const INPUT_TOKENS = 100;
+
+const argumentsText = (args: unknown) => (typeof args === "string" ? args : JSON.stringify(args));
+
+export function openaiReply(model: string): ReplyWriter {
+  let calls = 0;
+  let stop = "";
+  const chunk = (delta: object, finish: string | null = null) =>
+    `data: ${JSON.stringify({
+      id: "chatcmpl-1",
+      object: "chat.completion.chunk",
+      model,
+      choices: [{ index: 0, delta, finish_reason: finish }],
+    })}\n\n`;
+
+  return {
+    begin: () => chunk({ role: "assistant", content: "" }),
+    piece(piece) {
+      if (typeof piece === "string") return chunk({ content: piece });
+      if ("thinking" in piece) return chunk({ reasoning_content: piece.thinking });
+      if ("ping" in piece) return ": still thinking\n\n";
+      if ("stop" in piece) {
+        stop = piece.stop;
+        return "";
+      }
+      const index = calls++;
+      const called = { name: piece.call, arguments: argumentsText(piece.args) };
+      const id = piece.id ?? `call_${index}`;
+      return chunk({ tool_calls: [{ index, id, type: "function", function: called }] });
+    },
+    end() {
+      const usage = { prompt_tokens: INPUT_TOKENS, completion_tokens: OUTPUT_TOKENS };
+      const last = chunk({}, stop || (calls ? "tool_calls" : "stop"));
+      return `${last}data: ${JSON.stringify({ id: "chatcmpl-1", model, choices: [], usage })}\n\ndata: [DONE]\n\n`;
+    },
+  };
+}
+
+const event = (type: string, fields: object) =>
+  `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`;
+
+export function anthropicReply(model: string): ReplyWriter {
+  let blocks = 0;
+  let calls = 0;
+  let stop = "";
+  const block = (start: object, delta: object) => {
+    const index = blocks++;
+    return [
+      event("content_block_start", { index, content_block: start }),
+      event("content_block_delta", { index, delta }),
+      event("content_block_stop", { index }),
+    ].join("");
+  };
+
+  return {
+    begin() {
+      const usage = { input_tokens: INPUT_TOKENS, output_tokens: 1 };
+      const message = {
+        id: "msg_1",
+        type: "message",
+        role: "assistant",
+        model,
+        content: [],
+        usage,
+      };
+      return event("message_start", { message });
+    },
+    piece(piece) {
+      if (typeof piece === "string") {
+        return block({ type: "text", text: "" }, { type: "text_delta", text: piece });
+      }
+      if ("thinking" in piece) {
+        const start = { type: "thinking", thinking: "", signature: "" };
+        return block(start, { type: "thinking_delta", thinking: piece.thinking });
+      }
+      if ("ping" in piece) return event("ping", {});
+      if ("stop" in piece) {
+        stop = piece.stop === "length" ? "max_tokens" : piece.stop;
+        return "";
+      }
+      const id = piece.id ?? `toolu_${calls++}`;
+      const json = argumentsText(piece.args);
+      return block(
+        { type: "tool_use", id, name: piece.call, input: {} },
+        { type: "input_json_delta", partial_json: json },
+      );
+    },
+    end() {
+      const reason = stop || (calls ? "tool_use" : "end_turn");
+      const usage = { output_tokens: OUTPUT_TOKENS };
+      return (
+        event("message_delta", { delta: { stop_reason: reason }, usage }) +
+        event("message_stop", {})
+      );
+    },
+  };
+}

@@ -28,6 +28,8 @@ export type Span = {
 
 export type StructuredChunk = Span & { ordinal: number; content: string };
 
+type Limits = { softLimit?: number; hardLimit?: number };
+
 /**
  * Cuts a text along its structure: a conversation by turns, everything else by headings and whole
  * blocks. The contents, joined in order, are the text again, character for character.
@@ -35,20 +37,33 @@ export type StructuredChunk = Span & { ordinal: number; content: string };
 export function chunkStructured(
   text: string,
   docFormat: DocFormat | null | undefined,
-  options: { softLimit?: number; hardLimit?: number } = {},
+  limits: Limits = {},
 ): StructuredChunk[] {
-  if (!/\S/.test(text)) return [];
-  const softLimit = Math.max(20, options.softLimit ?? 1200);
-  const hardLimit = Math.max(softLimit, options.hardLimit ?? softLimit * 4);
-  const spans = docFormat === "conversation_md" ? conversationSpans : documentSpans;
-  return contiguous(text, spans(text, softLimit, hardLimit));
+  return [...structuredChunks(text, docFormat, limits)];
 }
 
-/** What lies between two spans goes to the earlier one. */
-function contiguous(text: string, spans: Span[]): StructuredChunk[] {
-  return spans.map((span, ordinal) => {
-    const start = ordinal === 0 ? 0 : span.start;
-    const end = spans[ordinal + 1]?.start ?? text.length;
-    return { ...span, ordinal, start, end, content: text.slice(start, end) };
-  });
+/** The same one after the other, for a text too long to be cut in one go. */
+export function* structuredChunks(
+  text: string,
+  docFormat: DocFormat | null | undefined,
+  limits: Limits = {},
+): Generator<StructuredChunk> {
+  if (!/\S/.test(text)) return;
+  const softLimit = Math.max(20, limits.softLimit ?? 1200);
+  const hardLimit = Math.max(softLimit, limits.hardLimit ?? softLimit * 4);
+  const spansOf = docFormat === "conversation_md" ? conversationSpans : documentSpans;
+
+  // What lies between two spans goes to the earlier one.
+  let ordinal = 0;
+  let start = 0;
+  let span: Span | null = null;
+  for (const next of spansOf(text, softLimit, hardLimit)) {
+    if (span) {
+      yield { ...span, ordinal, start, end: next.start, content: text.slice(start, next.start) };
+      ordinal++;
+      start = next.start;
+    }
+    span = next;
+  }
+  if (span) yield { ...span, ordinal, start, end: text.length, content: text.slice(start) };
 }

@@ -1,6 +1,12 @@
 import { openTestStore, sampleNode, type SqliteStoreImpl } from "#store";
 import { beforeEach, expect, test } from "vitest";
-import { createSource, entityNamesForChunks, loadChunks, persistChunks } from "./index.ts";
+import {
+  createSource,
+  entityNamesForChunks,
+  loadChunks,
+  persistChunks,
+  persistLongText,
+} from "./index.ts";
 
 let store: SqliteStoreImpl;
 beforeEach(() => {
@@ -95,6 +101,28 @@ test("a conversation grows by turns that know their item and their speaker", () 
     [8, "other_person", "Alice", "turn:i4"],
     [9, "other_person", "Alice", "turn:i5"],
   ]);
+});
+
+test("a long text is stored portion by portion, unless its record changes meanwhile", async () => {
+  const id = add({ filename: "a.txt" });
+  const text = "😀 line\n\n".repeat(20_000);
+  const whole = persistChunks(store, id, "u", text);
+  const chunks = await persistLongText(store, id, "u", text, { mode: "replace" });
+  expect(chunks.map((chunk) => chunk.content)).toEqual(whole.map((chunk) => chunk.content));
+  expect(loadChunks(store, id)).toEqual(chunks);
+  const anchors = store.chunks.listBySource(id).map((chunk) => chunk.anchor);
+  expect(anchors.slice(1).map((anchor) => anchor.prev)).toEqual(
+    chunks.slice(0, -1).map((c) => c.chunkId),
+  );
+  expect(anchors.map((anchor) => anchor.next)).toEqual([
+    ...chunks.slice(1).map((c) => c.chunkId),
+    null,
+  ]);
+
+  const cutOff = persistLongText(store, id, "u", text, { mode: "replace" });
+  persistChunks(store, id, "u", "newer", { mode: "replace" });
+  await expect(cutOff).rejects.toThrow(id);
+  expect(loadChunks(store, id).map((chunk) => chunk.content)).toEqual(["newer"]);
 });
 
 test("a blank text changes nothing, and a missing record is an error", () => {

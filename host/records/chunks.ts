@@ -1,9 +1,9 @@
+import { setImmediate } from "node:timers/promises";
 import { config } from "#configuration";
-import { anchorKeyOf } from "#memory";
-import { type ChunkRecord, newId, nowIso, type SourceRecord, type SqliteStoreImpl } from "#store";
+import { type ChunkRecord, nowIso, type SourceRecord, type SqliteStoreImpl } from "#store";
 import type { SpeakerRole, TextOrigin } from "#vocabulary";
-import { CHUNK_UNITS, chunkStructured, type ChunkUnit, type StructuredChunk } from "./chunking.ts";
-import { speakerRoleOf } from "./speakers.ts";
+import { type ChunkBatch, chunkRecords } from "./chunk-records.ts";
+import { CHUNK_UNITS, type ChunkUnit, structuredChunks } from "./chunking.ts";
 
 /** A stored chunk as extraction reads it. */
 export type PersistedChunk = {
@@ -22,13 +22,11 @@ export type PersistOptions = {
   /** "append" adds to the current content version, "replace" begins the next one. */
   mode?: "append" | "replace";
   textOrigin?: TextOrigin | undefined;
-  /** The first ordinal, when it must be higher than the one that follows from the stored chunks. */
-  ordinalBase?: number | undefined;
   /** The item ids of the conversation's turns, in the order in which they stand in the text. */
   turnIds?: string[] | undefined;
 };
 
-/** Cuts a text and stores it with its source; a blank text changes nothing. */
+/** Cuts a text and stores it with its source in one transaction; a blank text changes nothing. */
 export function persistChunks(
   store: SqliteStoreImpl,
   sourceId: string,
@@ -36,98 +34,96 @@ export function persistChunks(
   text: string,
   options: PersistOptions = {},
 ): PersistedChunk[] {
+  const batch = batchOf(store, sourceId, uploadId, options);
+  const chunks = [...recordsOf(text, batch)];
+  writeChunks(store, batch, chunks);
+  return chunks.map(toPersisted);
+}
+
+/**
+ * The same for a text of any length, without holding the event loop: the stored text grows portion
+ * by portion. Note the text's digest (`writeChunkedHash`) only afterwards; then a text whose storing
+ * was cut off is stored anew.
+ */
+export async function persistLongText(
+  store: SqliteStoreImpl,
+  sourceId: string,
+  uploadId: string,
+  text: string,
+  options: PersistOptions = {},
+): Promise<PersistedChunk[]> {
+  const batch = batchOf(store, sourceId, uploadId, options);
+  const records = recordsOf(text, batch);
+  const persisted: PersistedChunk[] = [];
+  for (let chunks = take(records, 50); chunks.length > 0; chunks = take(records, 50)) {
+    writeChunks(store, batch, chunks);
+    for (const chunk of chunks) persisted.push(toPersisted(chunk));
+    await setImmediate();
+  }
+  return persisted;
+}
+
+function take<T>(items: Iterator<T>, count: number): T[] {
+  const taken: T[] = [];
+  while (taken.length < count) {
+    const next = items.next();
+    if (next.done) break;
+    taken.push(next.value);
+  }
+  return taken;
+}
+
+function batchOf(
+  store: SqliteStoreImpl,
+  sourceId: string,
+  uploadId: string,
+  { mode, textOrigin, turnIds = [] }: PersistOptions,
+): ChunkBatch {
   const source = store.sources.get(sourceId);
   if (!source) throw new Error(`persistChunks: 来源不存在 ${sourceId}`);
-  const softLimit = config.KESTRILON_CHUNK_SOFT_LIMIT;
-  const pieces = chunkStructured(text, source.docFormat, { softLimit });
-  if (pieces.length === 0) return [];
+  const isNewVersion = mode === "replace";
+  return {
+    source,
+    uploadId,
+    contentVersion: source.contentVersion + (isNewVersion ? 1 : 0),
+    firstOrdinal: isNewVersion ? 0 : source.chunkCount,
+    textOrigin: textOrigin ?? textOriginOf(source),
+    turnIds,
+  };
+}
 
-  return store.transaction(() => {
-    let { contentVersion, chunkCount } = source;
-    if (options.mode === "replace") {
-      retireChunkVersion(store, sourceId, contentVersion);
-      contentVersion++;
-      chunkCount = 0;
+function recordsOf(text: string, batch: ChunkBatch): Generator<ChunkRecord> {
+  const softLimit = config.KESTRILON_CHUNK_SOFT_LIMIT;
+  const pieces = structuredChunks(text, batch.source.docFormat, { softLimit });
+  return chunkRecords(pieces, text.length, batch);
+}
+
+/** Adds the next chunks of a batch; the first ones begin its content version. */
+function writeChunks(store: SqliteStoreImpl, batch: ChunkBatch, chunks: ChunkRecord[]): void {
+  const { source, contentVersion, firstOrdinal } = batch;
+  const [first, last] = [chunks[0], chunks.at(-1)];
+  if (!first || !last) return;
+  store.transaction(() => {
+    if (first.ordinal > firstOrdinal) {
+      const now = store.sources.get(source.sourceId);
+      if (now?.contentVersion !== contentVersion || now.chunkCount !== first.ordinal) {
+        throw new Error(`persistLongText: 来源已变化 ${source.sourceId}`);
+      }
+    } else if (contentVersion > source.contentVersion) {
+      retireChunkVersion(store, source.sourceId, source.contentVersion);
     }
-    const records = chunkRecords(source, pieces, {
-      uploadId,
+    store.chunks.insertMany(chunks);
+    store.sources.update(source.sourceId, {
       contentVersion,
-      base: Math.max(chunkCount, options.ordinalBase ?? 0),
-      textOrigin: options.textOrigin ?? textOriginOf(source),
-      turnIds: options.turnIds ?? [],
-    });
-    store.chunks.insertMany(records);
-    store.sources.update(sourceId, {
-      contentVersion,
-      chunkCount: chunkCount + records.length,
+      chunkCount: last.ordinal + 1,
       updatedAt: nowIso(),
     });
-    return records.map(toPersisted);
   });
 }
 
 function textOriginOf(source: SourceRecord): TextOrigin {
   if (source.mediaType === "image") return "image_description";
   return source.docFormat ? "verbatim" : "parsed";
-}
-
-type Batch = {
-  uploadId: string;
-  contentVersion: number;
-  base: number;
-  textOrigin: TextOrigin;
-  turnIds: string[];
-};
-
-function chunkRecords(
-  source: SourceRecord,
-  pieces: StructuredChunk[],
-  batch: Batch,
-): ChunkRecord[] {
-  const { contentVersion, textOrigin, turnIds } = batch;
-  const ids = pieces.map(() => newId("chunk"));
-  const createdAt = nowIso();
-  let said: ReturnType<typeof speakerRoleOf> = { role: "unknown", speaker: null };
-  let turns = 0;
-  let paragraph = 0;
-
-  return pieces.map((piece, index) => {
-    const { start, end, unit, path, continuation } = piece;
-    const content = sanitizeForJson(piece.content);
-    if (!continuation) {
-      said = speakerRoleOf(source.docFormat, unit, content);
-      if (unit === "turn") turns++;
-    }
-    const isSamePath = path.join("/") === pieces[index - 1]?.path.join("/");
-    paragraph = isSamePath ? paragraph + 1 : 0;
-    const ordinal = batch.base + index;
-    const turnId = unit === "turn" ? turnIds[Math.max(0, turns - 1)] : undefined;
-    const anchor = {
-      start,
-      end,
-      uploadId: batch.uploadId,
-      unit,
-      path,
-      prev: ids[index - 1] ?? null,
-      next: ids[index + 1] ?? null,
-      ...(turnId && { turnId }),
-      ...(said.speaker && { speaker: said.speaker }),
-    };
-    return {
-      chunkId: ids[index]!,
-      sourceId: source.sourceId,
-      contentVersion,
-      ordinal,
-      anchor: { ...anchor, key: anchorKeyOf(anchor, contentVersion, ordinal, paragraph) },
-      content,
-      textOrigin,
-      speakerRole: said.role,
-      summary: "",
-      keywords: [],
-      fingerprint: null,
-      createdAt,
-    };
-  });
 }
 
 /**
@@ -185,11 +181,4 @@ export function entityNamesForChunks(store: SqliteStoreImpl, chunkIds: string[])
     .map((evidence) => evidence.memoryId);
   const nodes = [...store.graph.getNodes([...new Set(nodeIds)]).values()];
   return nodes.filter((node) => node.assetClass === "entity").map((node) => node.name);
-}
-
-/** Without what JSON and SQLite's texts can't carry: NUL characters and halves of characters. */
-export function sanitizeForJson(text: string): string {
-  return text.isWellFormed() && !text.includes("\0")
-    ? text
-    : text.replace(/[\p{Surrogate}\0]/gu, "");
 }

@@ -1,14 +1,17 @@
 /** The rows of a CSV or TSV file that hold anything, their cells trimmed. */
 export function csvRows(raw: string): string[][] {
-  return parseRows(raw, detectDelimiter(raw))
-    .map((row) => row.map((cell) => cell.trim()))
-    .filter((row) => row.some((cell) => cell !== ""));
+  return [...filledRows(raw)];
 }
 
 export function csvToText(raw: string): string {
-  return csvRows(raw)
-    .map((row) => row.join(" | "))
-    .join("\n");
+  return Array.from(filledRows(raw), (row) => row.join(" | ")).join("\n");
+}
+
+function* filledRows(raw: string): Generator<string[]> {
+  for (const row of parseRows(raw, detectDelimiter(raw))) {
+    const cells = row.map((cell) => cell.trim());
+    if (cells.some((cell) => cell !== "")) yield cells;
+  }
 }
 
 /** The most frequent one of tab, semicolon and comma in the first lines; the file's name plays no part. */
@@ -20,9 +23,8 @@ function detectDelimiter(raw: string): string {
   return semicolons > commas ? ";" : ",";
 }
 
-function parseRows(raw: string, delimiter: string): string[][] {
+function* parseRows(raw: string, delimiter: string): Generator<string[]> {
   const special = new RegExp(`["\r\n${delimiter}]`, "g");
-  const rows: string[][] = [];
   let row: string[] = [];
   let cell = "";
   let at = 0;
@@ -42,12 +44,11 @@ function parseRows(raw: string, delimiter: string): string[][] {
     row.push(cell);
     cell = "";
     if (mark === delimiter) continue;
-    rows.push(row);
+    yield row;
     row = [];
     if (mark === "\r" && raw[at] === "\n") at++;
   }
-  if (cell || row.length) rows.push([...row, cell]);
-  return rows;
+  if (cell || row.length) yield [...row, cell];
 }
 
 /** What stands between a double quote and the one that closes it; two in a row mean one. */

@@ -3,9 +3,13 @@ import type { Span } from "./chunking.ts";
 import { cutBySoftLimit } from "./cut.ts";
 
 /** Sections of whole blocks, each under its headings and, where the blocks allow, of the soft limit's size. */
-export function documentSpans(text: string, softLimit: number, hardLimit: number): Span[] {
-  const spans: Span[] = [];
+export function* documentSpans(
+  text: string,
+  softLimit: number,
+  hardLimit: number,
+): Generator<Span> {
   const headings: { level: number; title: string }[] = [];
+  let current: Span | null = null;
   let onlyHeadings = false;
 
   for (const { heading, start, end, unit } of sizedBlocks(text, softLimit, hardLimit)) {
@@ -13,16 +17,16 @@ export function documentSpans(text: string, softLimit: number, hardLimit: number
     while ((headings.at(-1)?.level ?? 0) >= level) headings.pop();
     if (heading) headings.push(heading);
 
-    const current = spans.at(-1);
     if (current && (onlyHeadings || (!heading && hasRoom(current, end, softLimit)))) {
       current.end = end;
       if (heading) current.path = headings.map(({ title }) => title);
     } else {
-      spans.push({ start, end, unit, path: headings.map(({ title }) => title) });
+      if (current) yield current;
+      current = { start, end, unit, path: headings.map(({ title }) => title) };
     }
     onlyHeadings = heading !== undefined;
   }
-  return spans;
+  if (current) yield current;
 }
 
 /** A small span takes the next block in however long that is. */

@@ -1,10 +1,11 @@
+export { sanitizeForJson } from "./chunk-records.ts";
 export { CHUNK_UNITS, chunkStructured, type ChunkUnit, type StructuredChunk } from "./chunking.ts";
 export {
   entityNamesForChunks,
   loadChunks,
   persistChunks,
+  persistLongText,
   retireChunkVersion,
-  sanitizeForJson,
   type PersistedChunk,
   type PersistOptions,
 } from "./chunks.ts";

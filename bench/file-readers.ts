@@ -1,0 +1,69 @@
+// How long large files take, how much memory, and how long they keep the event loop from anything
+// else: node bench/file-readers.ts
+import {
+  chunkStructured,
+  createSource,
+  parseUpload,
+  persistChunks,
+  persistLongText,
+} from "#records";
+import { openTestStore } from "#store";
+import { sampleXlsx } from "../host/records/samples.ts";
+
+const MB = 1_000_000;
+const fill = (piece: string, size: number) => piece.repeat(Math.ceil(size / piece.length));
+const bytes = (text: string) => new TextEncoder().encode(text);
+
+/** Runs a piece of work while a timer watches for the longest time without a turn of the event loop. */
+async function measure(name: string, work: () => unknown): Promise<void> {
+  let last = performance.now();
+  let hold = 0;
+  const look = () => {
+    const now = performance.now();
+    hold = Math.max(hold, now - last);
+    last = now;
+  };
+  const timer = setInterval(look, 1);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  hold = 0;
+  const memory = process.memoryUsage().rss;
+  const start = performance.now();
+  await work();
+  const time = performance.now() - start;
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  clearInterval(timer);
+  const grown = (process.memoryUsage().rss - memory) / MB;
+  console.log(
+    `${name.padEnd(34)} ${time.toFixed(0).padStart(6)} ms, longest hold ${hold.toFixed(0).padStart(5)} ms, ${grown.toFixed(0).padStart(5)} MB more`,
+  );
+}
+
+const prose = fill("这是一个句子。 And an English one.\n", 300);
+const document = fill(`## Heading\n\n${prose}\n- item\n- item\n\n| a | b |\n\n`, 10 * MB);
+const oneLine = fill("一二三四五六七八九十 word 😀", 10 * MB);
+const chat = fill(`我: ${prose}\n\nClaude: ${prose}\n\n`, 10 * MB);
+for (const round of ["cold", "warm"]) {
+  await measure(`chunk 10 MB (${round})`, () => chunkStructured(document, "markdown"));
+  await measure(`chunk 10 MB on one line (${round})`, () => chunkStructured(oneLine, "plain_text"));
+  await measure(`chunk 10 MB of turns (${round})`, () => chunkStructured(chat, "conversation_md"));
+}
+
+const store = openTestStore();
+for (const persist of [persistChunks, persistLongText]) {
+  for (const size of [0.1, 1, 10]) {
+    const sourceId = createSource(store, { kind: "text", docFormat: "markdown" });
+    const text = document.slice(0, size * MB);
+    await measure(`${persist.name} of ${size} MB`, () => persist(store, sourceId, "u", text));
+  }
+}
+
+const parse = (name: string, content: Uint8Array) => () =>
+  parseUpload({ name, mime: "", bytes: content });
+const cells = `<c t="s"><v>0</v></c><c><v>12.5</v></c><c t="inlineStr"><is><t>text</t></is></c>`;
+const html = bytes(fill('<div class="x"><p>Some <b>text</b> &amp; 文字</p></div>\n', 20 * MB));
+const csv = bytes(fill('12,"a, b",文字,4.5\n', 20 * MB));
+const xlsx = sampleXlsx({ s: fill(`<row>${cells}</row>`, 20 * MB) }, ["shared"]);
+await measure("HTML of 20 MB", parse("a.html", html));
+await measure("CSV of 20 MB", parse("a.csv", csv));
+await measure("XLSX of 20 MB", parse("a.xlsx", xlsx));
+await measure("hostile HTML of 300 kB", parse("a.html", bytes(fill("<script ", 300_000))));

@@ -33,7 +33,7 @@ export class SqliteDictionaryStore {
     this.#lookup = db.prepare(
       `SELECT * FROM user_dictionary
        WHERE status = 'confirmed' AND (@scopeDomain = '' OR scope_domain = @scopeDomain)
-         AND (term = @text OR (aliases <> '[]' AND EXISTS (
+         AND (term = @text OR (instr(aliases, @quoted) AND EXISTS (
            SELECT 1 FROM json_each(CASE WHEN json_valid(aliases) THEN aliases ELSE '[]' END)
            WHERE value = @text
          )))
@@ -43,7 +43,7 @@ export class SqliteDictionaryStore {
 
   /** The confirmed entries for exactly this written form, in one domain when it is given. */
   lookup(text: string, scopeDomain = ""): DictionaryEntry[] {
-    return this.#lookup.all({ text, scopeDomain }).map(DICTIONARY.toRecord);
+    return this.#lookup.all({ text, quoted: toJson(text), scopeDomain }).map(DICTIONARY.toRecord);
   }
 
   /** What the written form stands for, as far as the user has confirmed it. */

@@ -155,6 +155,17 @@ export class SqliteEvidenceStore {
       .run(status, toJson(evidenceIds));
   }
 
+  /** Moves what stands at one status behind these contributions to another; returns its ids. */
+  moveStatus(contribIds: readonly string[], from: EvidenceStatus, to: EvidenceStatus): string[] {
+    return this.#db
+      .prepare<{ evidence_id: string }>(
+        `UPDATE memory_evidence SET status = ?
+         WHERE contrib_id IN (SELECT value FROM json_each(?)) AND status = ? RETURNING evidence_id`,
+      )
+      .all(to, toJson(contribIds), from)
+      .map((row) => row.evidence_id);
+  }
+
   /** Puts `text` in the place of the quote, for what must not be read any more. */
   scrubQuote(evidenceId: string, text: string): void {
     this.#db

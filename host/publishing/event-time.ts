@@ -1,0 +1,126 @@
+import type { MemoryEventChange } from "#model-results";
+import { parseCalendarDate, type TimePrecision } from "#vocabulary";
+import { dateMentions, readDate, type DateMention, type WrittenTime } from "./written-dates.ts";
+
+/** The date on which a conversation says it started, from the texts of its record; null without one. */
+export function referenceDateOf(texts: Iterable<string>): string | null {
+  for (const text of texts) {
+    const start = /开始于\s*(\d{4}-\d{2}-\d{2})/.exec(text);
+    if (start) return start[1]!;
+  }
+  return null;
+}
+
+/** The calendar day of a stored time where the program runs, or null. */
+export function localDay(time: string): string | null {
+  const date = parseCalendarDate(time);
+  if (!date) return null;
+  const day = [date.getFullYear(), date.getMonth() + 1, date.getDate()];
+  return day.map((part, index) => String(part).padStart(index === 0 ? 4 : 2, "0")).join("-");
+}
+
+/**
+ * Brings the time of an event, which models write as they find it, into ISO form. Dates without a year
+ * and words such as "昨天" are understood from the reference date. What cannot be read is removed: no
+ * time is better than a guess.
+ */
+export function normalizeEventTime(
+  event: MemoryEventChange,
+  referenceDate: string | null,
+): MemoryEventChange {
+  const text = event.occurredAt?.trim() ?? "";
+  if (!text) {
+    if (event.timeStatus !== "bound") return event;
+    return { ...event, timeStatus: "unknown", timePrecision: "unknown" };
+  }
+  const today = toDate(referenceDate);
+  const mentions = event.evidence.flatMap(({ quote }) => dateMentions(quote, today));
+  const corrected = withQuotedYear(text, mentions);
+  if (corrected !== text && parseCalendarDate(corrected)) {
+    return bound(event, corrected, knownPrecision(event, "day"));
+  }
+  if (parseCalendarDate(text)) {
+    const date = text.slice(0, 10);
+    const isQuoted = mentions.some(
+      ({ occurredAt }) => occurredAt.startsWith(date) || date.startsWith(occurredAt),
+    );
+    if (event.timeStatus === "bound" || !isQuoted) return event;
+    const precision = text.length === 4 ? "year" : text.length === 7 ? "month" : "day";
+    return bound(event, event.occurredAt, knownPrecision(event, precision));
+  }
+  const date = readDate(text, today);
+  if (date) {
+    const isInterval = event.timePrecision === "interval";
+    return bound(event, date.occurredAt, isInterval ? "interval" : date.precision);
+  }
+  const moved = today && readRelative(text, today);
+  if (moved) return bound(event, moved.occurredAt, moved.precision);
+
+  const { occurredAt: _, ...rest } = event;
+  return { ...rest, timePrecision: "unknown", timeStatus: "unknown" };
+}
+
+/** A model that dates "11月18日" has to guess the year. Where no quote gives one, the nearest year holds. */
+function withQuotedYear(text: string, mentions: readonly DateMention[]): string {
+  const date = /^\d{4}-\d{2}-\d{2}/.exec(text)?.[0];
+  if (!date) return text;
+  if (mentions.some(({ yearless, occurredAt }) => !yearless && occurredAt === date)) return text;
+  const sameDay = mentions.find(
+    ({ yearless, occurredAt }) => yearless && occurredAt.slice(4) === date.slice(4),
+  );
+  return sameDay ? sameDay.occurredAt + text.slice(10) : text;
+}
+
+function bound(
+  event: MemoryEventChange,
+  occurredAt: string | undefined,
+  timePrecision: TimePrecision,
+): MemoryEventChange {
+  return { ...event, occurredAt, timePrecision, timeStatus: "bound" };
+}
+
+function knownPrecision({ timePrecision }: MemoryEventChange, fallback: TimePrecision) {
+  return timePrecision === "unknown" ? fallback : timePrecision;
+}
+
+function toDate(text: string | null): Temporal.PlainDate | null {
+  return text && parseCalendarDate(text) ? Temporal.PlainDate.from(text) : null;
+}
+
+type Unit = "day" | "week" | "month" | "year";
+
+const RELATIVE: Readonly<Record<string, [unit: Unit, offset: number]>> = {
+  今天: ["day", 0],
+  今日: ["day", 0],
+  昨天: ["day", -1],
+  昨日: ["day", -1],
+  前天: ["day", -2],
+  明天: ["day", 1],
+  后天: ["day", 2],
+  本周: ["week", 0],
+  这周: ["week", 0],
+  上周: ["week", -1],
+  上星期: ["week", -1],
+  下周: ["week", 1],
+  本月: ["month", 0],
+  这个月: ["month", 0],
+  上个月: ["month", -1],
+  上月: ["month", -1],
+  下个月: ["month", 1],
+  今年: ["year", 0],
+  去年: ["year", -1],
+  前年: ["year", -2],
+  明年: ["year", 1],
+};
+
+/** How much of an ISO date says no more than the unit does; of a week, a day in it is kept. */
+const KEPT = { day: 10, week: 10, month: 7, year: 4 };
+
+/** Understands a text that begins with a word such as "昨天" or "上个月". */
+function readRelative(text: string, today: Temporal.PlainDate): WrittenTime | null {
+  const word = Object.keys(RELATIVE).find((word) => text.startsWith(word));
+  if (!word) return null;
+  const [precision, offset] = RELATIVE[word]!;
+  const date = today.add({ [`${precision}s`]: offset });
+  return { occurredAt: date.toString().slice(0, KEPT[precision]), precision };
+}

@@ -1,0 +1,77 @@
+import { coveredBy, reprojectMany, type ChangeAccumulator } from "#memory";
+import { nowIso, type MemoryRef, type RunRecord, type SqliteStoreImpl } from "#store";
+import type { ContributionStatus, EvidenceStatus } from "#vocabulary";
+
+// What happens to a run's memories when its state changes. All of it runs inside a memory transaction.
+
+/** A run that did not finish takes back what it said. */
+export function retractRun(
+  store: SqliteStoreImpl,
+  runId: string,
+  changes: ChangeAccumulator,
+): void {
+  moveContributions(store, runId, ["provisional", "retracted"], ["active", "retracted"], changes);
+  const memories = store.contributions.memoryIdsByRun(runId);
+  reprojectMany(store, memories, `retract:${runId}`, changes);
+}
+
+/** A recovered run says again what it had taken back. Evidence that the user replaced stays retired. */
+export function republishRun(
+  store: SqliteStoreImpl,
+  runId: string,
+  changes: ChangeAccumulator,
+): void {
+  moveContributions(store, runId, ["retracted", "provisional"], ["retracted", "active"], changes);
+  const memories = store.contributions.memoryIdsByRun(runId);
+  reprojectMany(store, memories, `republish:${runId}`, changes);
+}
+
+/** What a finished run says holds, and replaces what earlier runs drew from the same text. */
+export function activateRun(
+  store: SqliteStoreImpl,
+  run: RunRecord,
+  changes: ChangeAccumulator,
+): void {
+  const { runId, sourceId } = run;
+  const provisional = store.contributions.listByRun(runId, ["provisional"]);
+  store.contributions.setStatus(idsOf(provisional), "active", nowIso());
+  const memories = store.contributions.memoryIdsByRun(runId);
+  if (run.kind !== "increment") memories.push(...retireReplaced(store, run, changes));
+  reprojectMany(store, memories, `activate:${runId}`, changes);
+  changes.add({ sourceIds: [sourceId] });
+}
+
+/** Retires what earlier runs extracted from text that this run has read whole; returns its memories. */
+function retireReplaced(
+  store: SqliteStoreImpl,
+  run: RunRecord,
+  changes: ChangeAccumulator,
+): MemoryRef[] {
+  const replaced = store.contributions
+    .listBySource(run.sourceId, ["active"])
+    .filter(({ origin, runId }) => origin === "extract" && runId !== run.runId)
+    .filter(({ coverage, contentVersion }) => {
+      const sameVersion = contentVersion === run.contentVersion;
+      return coveredBy(coverage, run.coverage, sameVersion) === "covered";
+    });
+  const contribIds = idsOf(replaced);
+  store.contributions.setStatus(contribIds, "retired", nowIso());
+  changes.add({ evidenceIds: store.evidence.moveStatus(contribIds, "active", "retired") });
+  return replaced.map(({ memoryKind, memoryId }) => ({ memoryKind, memoryId }));
+}
+
+function moveContributions(
+  store: SqliteStoreImpl,
+  runId: string,
+  [from, to]: [ContributionStatus, ContributionStatus],
+  [evidenceFrom, evidenceTo]: [EvidenceStatus, EvidenceStatus],
+  changes: ChangeAccumulator,
+): void {
+  const contribIds = idsOf(store.contributions.listByRun(runId, [from]));
+  store.contributions.setStatus(contribIds, to, nowIso());
+  changes.add({ evidenceIds: store.evidence.moveStatus(contribIds, evidenceFrom, evidenceTo) });
+}
+
+function idsOf(contributions: readonly { contribId: string }[]): string[] {
+  return contributions.map(({ contribId }) => contribId);
+}

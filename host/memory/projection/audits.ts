@@ -81,6 +81,15 @@ export function isGraphDiscoveryContribution(contribution: Audited): boolean {
   );
 }
 
+/** Any contribution that the topic graph concluded. */
+export function isGraphInference(contribution: Audited): boolean {
+  return (
+    isGraphLinkContribution(contribution) ||
+    isGraphGrowthContribution(contribution) ||
+    isGraphDiscoveryContribution(contribution)
+  );
+}
+
 /** An opinion of the user's, concluded from what the user did several times. */
 export function isBehaviorContribution(contribution: Audited): boolean {
   return (

@@ -1,10 +1,5 @@
 import type { ContributionRecord, EvidenceRecord } from "#store";
-import {
-  isBehaviorContribution,
-  isGraphDiscoveryContribution,
-  isGraphGrowthContribution,
-  isGraphLinkContribution,
-} from "./audits.ts";
+import { isBehaviorContribution, isGraphInference } from "./audits.ts";
 import type { ProjectedClaim } from "./projection.ts";
 
 /** Active evidence by the contribution that it supports. */
@@ -24,14 +19,6 @@ export function hasMatchedEvidence(
     if (kind === "ui_action") return contribution.origin === "user";
     return isGraphInference(contribution) || isBehaviorContribution(contribution);
   });
-}
-
-export function isGraphInference(contribution: ContributionRecord): boolean {
-  return (
-    isGraphLinkContribution(contribution) ||
-    isGraphGrowthContribution(contribution) ||
-    isGraphDiscoveryContribution(contribution)
-  );
 }
 
 /** A change of class or kind that says nothing about the content. */

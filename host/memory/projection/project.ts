@@ -1,9 +1,9 @@
 import type { ContributionRecord, EvidenceRecord } from "#store";
 import type { CandidateReason, LifecycleStatus } from "#vocabulary";
 import { assistantRecallable } from "./assistant-recallable.ts";
+import { isGraphInference } from "./audits.ts";
 import {
   hasMatchedEvidence,
-  isGraphInference,
   isMetadataOnly,
   toClaim,
   type EvidenceByContribution,

@@ -1,15 +1,9 @@
 import { normalizeForMatch } from "#text";
-import type { MatchStatus } from "#vocabulary";
 import type { Span } from "./location.ts";
 import { isBoundary, originalSpan, type QuotedText } from "./quoted-text.ts";
 
-/** Where a quote stands in one text; only a match has a span. */
-export type QuoteMatch =
-  | { status: "matched"; span: Span }
-  | { status: Exclude<MatchStatus, "matched"> };
-
-export const UNMATCHED: QuoteMatch = { status: "unmatched" };
-export const AMBIGUOUS: QuoteMatch = { status: "ambiguous" };
+/** Where a quote stands in one text. */
+export type QuoteMatch = Span | "ambiguous" | "unmatched";
 
 /** Where `part` stands in a text, overlapping places included, at most `limit` of them. */
 export function occurrences(text: string, part: string, limit: number): number[] {
@@ -24,20 +18,18 @@ export function occurrences(text: string, part: string, limit: number): number[]
 
 /** The one place where a text has the quote word for word, or else in its normal form. */
 export function matchQuote(text: QuotedText, quote: string): QuoteMatch {
-  if (!quote || !text.content) return UNMATCHED;
+  if (!quote || !text.content) return "unmatched";
   const [verbatim, second] = occurrences(text.content, quote, 2);
-  if (second !== undefined) return AMBIGUOUS;
-  if (verbatim !== undefined)
-    return { status: "matched", span: [verbatim, verbatim + quote.length] };
+  if (second !== undefined) return "ambiguous";
+  if (verbatim !== undefined) return [verbatim, verbatim + quote.length];
 
   const needle = normalizeForMatch(quote);
-  if (!needle) return UNMATCHED;
+  if (!needle || !text.normal.includes(needle)) return "unmatched";
   const [found, another] = wholeOccurrences(text, needle);
-  if (another) return AMBIGUOUS;
-  if (!found) return UNMATCHED;
+  if (another) return "ambiguous";
+  if (!found) return "unmatched";
   // Single characters can have another normal form than in company.
-  const sameWords = normalizeForMatch(text.content.slice(...found)) === needle;
-  return sameWords ? { status: "matched", span: found } : UNMATCHED;
+  return normalizeForMatch(text.content.slice(...found)) === needle ? found : "unmatched";
 }
 
 /** The first two places of a normalised quote that begin and end with a whole character of the text. */

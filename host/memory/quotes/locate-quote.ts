@@ -9,11 +9,17 @@ export type ChunkText = Pick<ChunkRecord, "chunkId" | "content">;
 /** One chunk, or two neighbours read as one text. */
 type Place = { chunks: ChunkText[]; text: QuotedText };
 
+/** `exactOnly`: a quote that is worded differently counts as not found, which is quick in any record. */
+export type LocateOptions = { exactOnly?: boolean };
+
 /**
  * Prepares chunks, given in reading order, for any number of quotes. Each call of the result finds the
  * one place where a quote stands: exactly rather than reworded, in one chunk rather than across two.
  */
-export function quoteLocator(chunks: readonly ChunkText[]): (quote: string) => QuoteLocation {
+export function quoteLocator(
+  chunks: readonly ChunkText[],
+  { exactOnly = false }: LocateOptions = {},
+): (quote: string) => QuoteLocation {
   const single = chunks.map((chunk) => ({ chunks: [chunk], text: new QuotedText(chunk.content) }));
   const pairs = single.slice(1).map((second, index) => {
     const first = single[index]!;
@@ -22,17 +28,26 @@ export function quoteLocator(chunks: readonly ChunkText[]): (quote: string) => Q
       text: QuotedText.joined(first.text, second.text),
     };
   });
-  return (quote) =>
-    locateIn(single, quote, matchQuote) ??
-    locateIn(pairs, quote, matchQuote) ??
-    locateIn(single, quote, matchQuoteLoose) ??
-    locateIn(pairs, quote, matchQuoteLoose) ?? { status: "unmatched", parts: [], fuzzy: false };
+  const matches = exactOnly ? [matchQuote] : [matchQuote, matchQuoteLoose];
+  return (quote) => {
+    for (const match of matches) {
+      const found = locateIn(single, quote, match) ?? locateIn(pairs, quote, match);
+      if (found) return found;
+    }
+    return { status: "unmatched", parts: [], fuzzy: false };
+  };
 }
 
 /** Finds a single quote; for several in the same chunks use `quoteLocator`. */
-export function locateQuote(chunks: readonly ChunkText[], quote: string): QuoteLocation {
-  return quoteLocator(chunks)(quote);
+export function locateQuote(
+  chunks: readonly ChunkText[],
+  quote: string,
+  options?: LocateOptions,
+): QuoteLocation {
+  return quoteLocator(chunks, options)(quote);
 }
+
+const AMBIGUOUS: QuoteLocation = { status: "ambiguous", parts: [], fuzzy: false };
 
 /** Null when the quote stands in none of the places. */
 function locateIn(
@@ -42,14 +57,13 @@ function locateIn(
 ): QuoteLocation | null {
   let found: QuotePart[] | null = null;
   for (const { chunks, text } of places) {
-    const result = match(text, quote);
-    if (result.status === "unmatched") continue;
-    const parts = result.status === "matched" ? partsOf(chunks, result.span) : [];
-    // Of two neighbours, both must hold a part of the quote.
-    if (result.status === "matched" && parts.length < chunks.length) continue;
-    if (result.status === "ambiguous" || found) {
-      return { status: "ambiguous", parts: [], fuzzy: false };
-    }
+    const span = match(text, quote);
+    if (span === "unmatched") continue;
+    if (span === "ambiguous") return AMBIGUOUS;
+    const parts = partsOf(chunks, span);
+    // What lies in one of two neighbours is no place across them.
+    if (parts.length < chunks.length) continue;
+    if (found) return AMBIGUOUS;
     found = parts;
   }
   return found && { status: "matched", parts: found, fuzzy: match === matchQuoteLoose };

@@ -1,6 +1,6 @@
 import { normalizeForMatch } from "#text";
 import { bestChain, follows, type Piece } from "./chain.ts";
-import { AMBIGUOUS, UNMATCHED, type QuoteMatch } from "./exact-match.ts";
+import type { QuoteMatch } from "./exact-match.ts";
 import type { Span } from "./location.ts";
 import { pieceCandidates } from "./piece-candidates.ts";
 import { fourGrams, originalSpan, type QuotedText } from "./quoted-text.ts";
@@ -26,14 +26,13 @@ const TRAILING = new RegExp(`${EDGE}$`);
  */
 export function matchQuoteLoose(text: QuotedText, quote: string): QuoteMatch {
   const needle = normalizeForMatch(quote);
-  if (needle.length < MIN_QUOTE || needle.length > MAX_QUOTE) return UNMATCHED;
+  if (needle.length < MIN_QUOTE || needle.length > MAX_QUOTE) return "unmatched";
   const parts = needle.split(PIECE_END).filter((part) => part.length >= MIN_PIECE);
   const enough = parts.join("").length * MIN_COVER;
   const found = bestChain(findPieces(text, parts, enough), enough);
-  if (!found || found.chain.covered < enough) return UNMATCHED;
-  if (found.rival) return AMBIGUOUS;
-  const span = originalSpan(text.segments, found.chain.span);
-  return { status: "matched", span: withoutEdges(text.content, span) };
+  if (!found || found.chain.covered < enough) return "unmatched";
+  if (found.rival) return "ambiguous";
+  return withoutEdges(text.content, originalSpan(text.segments, found.chain.span));
 }
 
 /** Gives up as soon as too little of the quote can still be found. */

@@ -40,6 +40,7 @@ const GRAM = 4;
 export class QuotedText {
   readonly content: string;
   readonly #cut: () => Segments;
+  #normal: string | undefined;
   #segments: Segments | undefined;
   #grams: Map<string, number[]> | undefined;
 
@@ -57,6 +58,11 @@ export class QuotedText {
       starts: [...first.segments.starts, ...shifted(second.segments.starts)],
       ends: [...first.segments.ends, ...shifted(second.segments.ends)],
     }));
+  }
+
+  /** The normal form alone, which is quick: it tells whether to look closer. */
+  get normal(): string {
+    return (this.#normal ??= normalizeForMatch(this.content));
   }
 
   get segments(): Segments {

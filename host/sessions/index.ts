@@ -1,5 +1,43 @@
+export {
+  canInlineImage,
+  loadInlineImages,
+  toAttachment,
+  withAttachments,
+  type ResolvedAttachment,
+} from "./attachment-notes.ts";
+export {
+  AttachmentStore,
+  safeFilename,
+  type AttachmentStoreOptions,
+  type AttachmentUpload,
+} from "./attachment-store.ts";
 export { argumentsHash, canonicalJson } from "./canonical-json.ts";
+export { ProviderNotFoundError, refusal, RunStateError, SteerTurnEndedError } from "./errors.ts";
+export type {
+  SessionListener,
+  SessionManagerOptions,
+  SessionNotice,
+  SessionObserver,
+} from "./manager/live-session.ts";
+export type {
+  AttachmentIngestNotice,
+  MemoryIngestNotice,
+  SessionManager,
+} from "./manager/session-manager.ts";
+export {
+  KESTRILON_PLUGIN_NAME,
+  type AgentDetection,
+  type AgentProvider,
+  type AppliesNextTurn,
+  type ProviderOpenContext,
+  type ProviderSession,
+  type RunRequest,
+  type SessionSink,
+} from "./provider.ts";
 export { realpathDeep } from "./real-path.ts";
+export { prepareRestoredSessions, type PreviousLocations } from "./restore.ts";
+export type { SessionAuth } from "./session-memory.ts";
+export { emptyView, fold, type SessionView, type ViewChanges } from "./session-view.ts";
 export { SessionFormatUnsupportedError } from "./storage-file.ts";
 export {
   movesSession,
@@ -8,6 +46,4 @@ export {
   type EventQuery,
   type SessionQuery,
 } from "./storage.ts";
-export { prepareRestoredSessions, type PreviousLocations } from "./restore.ts";
-export { emptyView, fold, type SessionView, type ViewChanges } from "./session-view.ts";
 export type { ItemChange, Transcript } from "./transcript.ts";

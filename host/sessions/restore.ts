@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { restoredPath, SessionHeader, type EventBody, type PathMapping } from "#harness";
 import { openDatabase } from "#store";
-import { requirePathComponent } from "./storage.ts";
+import { requirePathComponent } from "./path-component.ts";
 import { isReadable, markCurrentFormat, storedFormat } from "./storage-file.ts";
 
 /** Where a profile's folders lay on the machine that the backup was taken on. */

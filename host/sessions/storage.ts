@@ -9,6 +9,7 @@ import {
 } from "#harness";
 import type { SqlDatabase, SqlStatement } from "#store";
 import { EVENT_TYPE, hasType, searchPatterns, SESSION_MATCHES } from "./event-search.ts";
+import { requirePathComponent } from "./path-component.ts";
 import { openSessionFile } from "./storage-file.ts";
 
 export class SessionNotFoundError extends Error {
@@ -194,12 +195,6 @@ export class SqliteSessionStorage {
 /** Whether an event counts as a change of its session: a change of the library does not move it up in the list. */
 export const movesSession = (body: { type: string }): boolean =>
   body.type !== "memory/context-invalidated";
-
-export function requirePathComponent(sessionId: string): void {
-  if (/^\.*$|[/\\:\0]/.test(sessionId)) {
-    throw new Error(`not a session id: ${JSON.stringify(sessionId)}`);
-  }
-}
 
 /** The columns hold the true times: appending moves `updated_at` without writing the header again. */
 function toHeader(row: HeaderRow): SessionHeader {

@@ -1,0 +1,106 @@
+import type {
+  Attachment,
+  ItemId,
+  PendingSteer,
+  RunId,
+  SessionEvent,
+  SessionHeader,
+  SessionId,
+  UiEvent,
+} from "#harness";
+import type { AttachmentStore } from "../attachment-store.ts";
+import type { AgentProvider, ProviderSession } from "../provider.ts";
+import type { OpenSessionMemory, SessionMemory } from "../session-memory.ts";
+import type { SessionView } from "../session-view.ts";
+import type { SqliteSessionStorage } from "../storage.ts";
+
+export interface SessionManagerOptions {
+  storage: SqliteSessionStorage;
+  /** Listed in this order everywhere. */
+  providers: readonly AgentProvider[];
+  /** The folder of sessions without a chosen one; a function gives each session its own, kept by the manager. */
+  defaultCwd: string | ((sessionId: SessionId) => string);
+  now?: () => number;
+  newId?: () => string;
+  /** How long an agent without work stays open; 0 keeps it. */
+  idleTimeoutMs?: number;
+  /** Without it no message takes attachments. */
+  attachments?: AttachmentStore;
+  /** A reason to refuse new work for now. */
+  taskBlockReason?: () => string | null | undefined;
+  openMemory?: OpenSessionMemory;
+}
+
+/** What all sessions of one library share. */
+export interface Sessions extends Required<
+  Omit<SessionManagerOptions, "providers" | "attachments">
+> {
+  readonly providers: ReadonlyMap<string, AgentProvider>;
+  readonly attachments: AttachmentStore | null;
+  readonly loaded: Map<SessionId, LiveSession>;
+  readonly loading: Map<SessionId, Promise<LiveSession>>;
+  readonly observers: Set<SessionObserver>;
+  /** Run starts and compactions under way. */
+  tasks: number;
+  closing: boolean;
+}
+
+/** Gets everything that one step changed, in order. */
+export type SessionListener = (events: readonly UiEvent[]) => void;
+
+export type SessionNotice =
+  | { type: "updated"; sessionId: SessionId; event: UiEvent }
+  | { type: "deleted"; sessionId: SessionId };
+export type SessionObserver = (notice: SessionNotice) => void;
+
+/** A reply under way, of which the log holds only the placeholder. */
+export interface StreamedReply {
+  readonly runId: RunId;
+  text: string;
+  reasoning: string;
+}
+
+/** One loaded session. Whoever waits reads it anew before writing. */
+export interface LiveSession {
+  readonly sessions: Sessions;
+  readonly id: SessionId;
+  header: SessionHeader;
+  /** The whole log. */
+  readonly events: SessionEvent[];
+  readonly view: SessionView;
+  readonly memory: SessionMemory;
+
+  readonly listeners: Set<SessionListener>;
+  /** Window events that wait until the listeners have seen the earlier ones. */
+  readonly outbox: UiEvent[][];
+  /** Something that no revision tells was sent since the last stored event. */
+  sentUnstored: boolean;
+
+  /** The open agent; while it is being opened, the promise alone. */
+  provider: ProviderSession | null;
+  opening: Promise<ProviderSession> | null;
+  idleTimer: NodeJS.Timeout | null;
+
+  /** Stops the running run. */
+  abort: AbortController | null;
+  /** Settles with the last call of the agent's `run`, which may outlive its run. */
+  settling: Promise<void> | null;
+  /** Settles with the last run start or compaction; the next one waits for it. */
+  turn: Promise<unknown>;
+  /** Starts, steers and compactions under way. */
+  commands: number;
+  readonly streaming: Map<ItemId, StreamedReply>;
+  /** Handed to the agent and not yet delivered to the model. */
+  pendingSteers: PendingSteer[];
+
+  /** Nothing new may start: the session is being deleted or the library closed. */
+  closing: boolean;
+  /** Nothing is stored any more. */
+  closed: boolean;
+}
+
+/** What the user says in one message. */
+export interface UserMessage {
+  text: string;
+  attachments: Attachment[];
+}

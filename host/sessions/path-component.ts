@@ -1,0 +1,8 @@
+/** Whether an id can name a folder: one component of a path, and none of the dots. */
+export const isPathComponent = (id: string): boolean => !/^\.*$|[/\\:\0]/.test(id);
+
+export function requirePathComponent(sessionId: string): void {
+  if (!isPathComponent(sessionId)) {
+    throw new Error(`not a session id: ${JSON.stringify(sessionId)}`);
+  }
+}

@@ -62,7 +62,7 @@ export type CompatibleModelDef = z.infer<typeof CompatibleModelDef>;
 export const CustomEndpoint = z.object({
   id: z.string().regex(CUSTOM_ENDPOINT_ID),
   name: z.string().min(1),
-  baseUrl: z.url(),
+  baseUrl: z.url({ protocol: /^https?$/ }),
   models: z.array(CompatibleModelDef).default([]),
 });
 export type CustomEndpoint = z.infer<typeof CustomEndpoint>;

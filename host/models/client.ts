@@ -41,6 +41,8 @@ export type {
   CredentialStore,
   ImageContent,
   Message,
+  ModelsStore,
+  ModelsStoreEntry,
   ModelThinkingLevel,
   TextContent,
   ThinkingContent,
@@ -48,7 +50,6 @@ export type {
   ToolCall,
   Usage,
 } from "@earendil-works/pi-ai";
-export type { ModelsStoreEntry } from "@earendil-works/pi-ai";
 export {
   getSupportedThinkingLevels,
   isModelType,
@@ -62,8 +63,8 @@ export { isRetryableAssistantError } from "@earendil-works/pi-ai/utils/retry";
 export type Model = ClientModel<Api>;
 export type Fetch = typeof globalThis.fetch;
 
-/** The client's name and version, for the list of agents. */
-export const CLIENT_VERSION = `pi-ai ${PI_AI_VERSION}`;
+/** The client's package and version, for the list of agents. */
+export const CLIENT_VERSION = `@earendil-works/pi-ai ${PI_AI_VERSION}`;
 
 /** The vendors known to the client, with their models; nothing is read or asked before a call. */
 export const clientVendors = {
@@ -114,6 +115,8 @@ interface CompatibleVendor {
   name: string;
   baseUrl: string;
   models: Model[];
+  /** What the key is called. */
+  keyName: string;
   /** The variable that may carry the key when none is stored. */
   envKey?: string;
   /** Sent when no key is known, for servers that want none. */
@@ -121,12 +124,13 @@ interface CompatibleVendor {
 }
 
 /** A vendor that speaks the OpenAI chat format and takes a key. */
-export function compatibleVendor({ envKey, placeholder, ...vendor }: CompatibleVendor): Provider {
+export function compatibleVendor(options: CompatibleVendor): Provider {
+  const { keyName, envKey, placeholder, ...vendor } = options;
   return createProvider({
     ...vendor,
     auth: {
       apiKey: {
-        name: `${vendor.name} API key`,
+        name: keyName,
         async resolve({ ctx, credential }) {
           if (credential?.key) return { auth: { apiKey: credential.key }, source: "stored" };
           const apiKey = (envKey && (await ctx.env(envKey))) || placeholder;

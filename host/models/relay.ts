@@ -1,9 +1,10 @@
 import type { CallTrace } from "#engine";
 import { shorten } from "#text";
-import type { Model } from "./client.ts";
+import { compatibleVendor, type Model } from "./client.ts";
+import type { BuiltinVendor } from "./vendors.ts";
 
 /** The maker's model relay is one more vendor, reached with an access key. */
-export const RELAY_ID = "kestrilon";
+export const RELAY_PROVIDER_ID = "kestrilon";
 
 export type RelayRegion = "global" | "cn";
 
@@ -28,7 +29,7 @@ export const RELAY_TRACE_HEADERS = {
 export type RelayTrace = CallTrace | { purpose: "chat"; ref: string; label: string };
 
 export const isRelayModel = (model: Pick<Model, "provider">): boolean =>
-  model.provider === RELAY_ID;
+  model.provider === RELAY_PROVIDER_ID;
 
 export function relayTraceHeaders(trace: RelayTrace): Record<string, string> {
   const headers: Record<string, string> = {
@@ -41,11 +42,29 @@ export function relayTraceHeaders(trace: RelayTrace): Record<string, string> {
   return headers;
 }
 
+export function relayVendor(relay: RelayConfig): BuiltinVendor {
+  return {
+    id: RELAY_PROVIDER_ID,
+    name: "Kestrilon",
+    envKey: null,
+    discovery: { protocol: "openai", listedOnly: true },
+    headers: { "x-region": relay.region },
+    create: () =>
+      compatibleVendor({
+        id: RELAY_PROVIDER_ID,
+        name: "Kestrilon",
+        keyName: "Kestrilon access key",
+        baseUrl: relay.baseUrl,
+        models: relayModels(relay),
+      }),
+  };
+}
+
 /** The menu until the relay has listed its models, and the pattern for those it adds. */
-export function relayModels({ baseUrl, region }: RelayConfig): Model[] {
+function relayModels({ baseUrl, region }: RelayConfig): Model[] {
   const common = {
     api: "openai-completions",
-    provider: RELAY_ID,
+    provider: RELAY_PROVIDER_ID,
     baseUrl,
     reasoning: true,
     cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },

@@ -2,7 +2,7 @@ import type { Assertion, ContributionRecord } from "#store";
 import { isOpinion } from "./corrections.ts";
 
 /** The fields of a memory that have one value each. */
-export const REPRESENTATIVE_FIELDS = [
+const REPRESENTATIVE_FIELDS = [
   "name",
   "kind",
   "assetClass",

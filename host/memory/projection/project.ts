@@ -1,4 +1,4 @@
-import type { ContributionRecord, EvidenceRecord } from "#store";
+import type { ContributionRecord } from "#store";
 import type { CandidateReason, LifecycleStatus } from "#vocabulary";
 import { assistantRecallable } from "./assistant-recallable.ts";
 import { isGraphInference } from "./audits.ts";
@@ -25,24 +25,24 @@ export function project({ contributions, evidence, existing }: ProjectionInput):
     evidence.filter(({ status }) => status === "active"),
     ({ contribId }): string => contribId,
   );
-  const evidenceOf = ({ contribId }: ContributionRecord): EvidenceRecord[] =>
-    activeEvidence.get(contribId) ?? [];
 
   const lockedFields = valid.flatMap((c) =>
     c.origin === "user" ? (c.assertion.fields ?? []) : [],
   );
   const userLockedFields = [...new Set([...(existing?.userLockedFields ?? []), ...lockedFields])];
   const representative = representativeOf(valid, activeEvidence);
-  const evidenceIds = valid.flatMap(evidenceOf).map(({ evidenceId }) => evidenceId);
+  const evidenceIds = valid
+    .flatMap(({ contribId }) => activeEvidence.get(contribId) ?? [])
+    .map(({ evidenceId }) => evidenceId);
   const fields = fieldsOf(valid, representative, userLockedFields, evidenceIds);
   const claims = valid.filter((c) => !isMetadataOnly(c)).map((c) => toClaim(c, activeEvidence));
-  const candidateReason = candidateReasonOf(valid, representative, claims, fields);
-  const ended = existing && TERMINAL.includes(existing.lifecycleStatus);
+  const ended = TERMINAL.find((status) => status === existing?.lifecycleStatus);
+  const candidateReason = ended ? null : candidateReasonOf(valid, representative, claims, fields);
 
   return {
     fields,
-    lifecycleStatus: ended ? existing.lifecycleStatus : candidateReason ? "candidate" : "active",
-    candidateReason: ended ? null : candidateReason,
+    lifecycleStatus: ended ?? (candidateReason ? "candidate" : "active"),
+    candidateReason,
     verificationStatus: existing?.verificationStatus ?? "unverified",
     userLockedFields,
     provisional: valid.length > 0 && valid.every(({ status }) => status === "provisional"),

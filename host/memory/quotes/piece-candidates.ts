@@ -55,12 +55,7 @@ function anchorsOf(text: QuotedText, piece: string, maxEdit: number): number[] {
  * The stretch of a window that the whole piece resembles most, if that takes no more than `maxEdit`
  * changed, left out or added units.
  */
-export function fitAlign(
-  piece: string,
-  text: string,
-  [from, to]: Span,
-  maxEdit: number,
-): Span | null {
+function fitAlign(piece: string, text: string, [from, to]: Span, maxEdit: number): Span | null {
   const width = to - from;
   // Row by row of the piece: what it costs to end at each column, and where that stretch starts.
   let costs = new Int32Array(width + 1);

@@ -5,11 +5,11 @@ import type { Span } from "./location.ts";
  * A text in its normal form with the way back. Normalisation drops and expands characters, so each unit
  * of `concat` knows the character (grapheme cluster) of the text that it comes from.
  */
-export type Segments = { concat: string; starts: number[]; ends: number[] };
+type Segments = { concat: string; starts: number[]; ends: number[] };
 
 const graphemes = new Intl.Segmenter("und", { granularity: "grapheme" });
 
-export function segmentsOf(text: string): Segments {
+function segmentsOf(text: string): Segments {
   const normalForms = new Map<string, string>();
   const segments: Segments = { concat: "", starts: [], ends: [] };
   for (const { segment, index } of graphemes.segment(text)) {

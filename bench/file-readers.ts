@@ -1,5 +1,8 @@
 // How long large files take, how much memory, and how long they keep the event loop from anything
 // else: node bench/file-readers.ts
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import {
   chunkStructured,
   createSource,
@@ -12,7 +15,6 @@ import { sampleXlsx } from "../host/records/samples.ts";
 
 const MB = 1_000_000;
 const fill = (piece: string, size: number) => piece.repeat(Math.ceil(size / piece.length));
-const bytes = (text: string) => new TextEncoder().encode(text);
 
 /** Runs a piece of work while a timer watches for the longest time without a turn of the event loop. */
 async function measure(name: string, work: () => unknown): Promise<void> {
@@ -57,13 +59,20 @@ for (const persist of [persistChunks, persistLongText]) {
   }
 }
 
-const parse = (name: string, content: Uint8Array) => () =>
-  parseUpload({ name, mime: "", bytes: content });
+const folder = mkdtempSync(join(tmpdir(), "kestrilon-bench-"));
+async function parse(label: string, name: string, content: string | Uint8Array): Promise<void> {
+  const path = join(folder, name);
+  writeFileSync(path, content);
+  await measure(label, () => parseUpload({ name, mime: "", path }));
+}
 const cells = `<c t="s"><v>0</v></c><c><v>12.5</v></c><c t="inlineStr"><is><t>text</t></is></c>`;
-const html = bytes(fill('<div class="x"><p>Some <b>text</b> &amp; 文字</p></div>\n', 20 * MB));
-const csv = bytes(fill('12,"a, b",文字,4.5\n', 20 * MB));
-const xlsx = sampleXlsx({ s: fill(`<row>${cells}</row>`, 20 * MB) }, ["shared"]);
-await measure("HTML of 20 MB", parse("a.html", html));
-await measure("CSV of 20 MB", parse("a.csv", csv));
-await measure("XLSX of 20 MB", parse("a.xlsx", xlsx));
-await measure("hostile HTML of 300 kB", parse("a.html", bytes(fill("<script ", 300_000))));
+const div = '<div class="x"><p>Some <b>text</b> &amp; 文字</p></div>\n';
+await parse("HTML of 20 MB", "a.html", fill(div, 20 * MB));
+await parse("CSV of 20 MB", "a.csv", fill('12,"a, b",文字,4.5\n', 20 * MB));
+await parse(
+  "XLSX of 20 MB",
+  "a.xlsx",
+  sampleXlsx({ s: fill(`<row>${cells}</row>`, 20 * MB) }, ["shared"]),
+);
+await parse("hostile HTML of 300 kB", "b.html", fill("<script ", 300_000));
+rmSync(folder, { recursive: true });

@@ -4,7 +4,7 @@ import { currentLocale, type Locale, messages } from "#language";
 import { extensionOf } from "./file-names.ts";
 import { mediaDoc, typeRefusal } from "./file-types.ts";
 import { pipelineMessages } from "./messages.ts";
-import { parseFile, type ParseResult, type ParseSettings } from "./parse-file.ts";
+import { type ParsedDoc, parseFile, type ParseResult, type ParseSettings } from "./parse-file.ts";
 import type { FilePreview } from "./preview.ts";
 
 /** A file in memory, or on the disk: then only its reader loads it. */
@@ -20,6 +20,9 @@ export type FileTask = {
   locale: Locale;
 };
 
+/** What the reader sends: documents in portions, each to be acknowledged, and at last its result. */
+export type FileAnswer = { docs: ParsedDoc[] } | { result: ParseResult | FilePreview };
+
 const PACKED = new Set(["pdf", "docx", "xlsx", "xlsm", "zip"]);
 const SMALL = 100_000;
 
@@ -34,7 +37,10 @@ export async function parseUpload(file: UploadFile): Promise<ParseResult> {
     return parseFile(file, settings);
   }
   try {
-    return await runTask<ParseResult>({ kind: "parse", file, settings, locale: currentLocale() });
+    const docs: ParsedDoc[] = [];
+    const task: FileTask = { kind: "parse", file, settings, locale: currentLocale() };
+    const result = await runTask<ParseResult>(task, (portion) => docs.push(...portion));
+    return result.ok ? { ok: true, docs } : result;
   } catch (error) {
     const text = messages(pipelineMessages);
     const { code, message } = error as NodeJS.ErrnoException;
@@ -56,11 +62,21 @@ function parseSettings(): ParseSettings {
   };
 }
 
-function runTask<Result>(task: FileTask): Promise<Result> {
+function runTask<Result>(
+  task: FileTask,
+  takeIn: (docs: ParsedDoc[]) => void = () => {},
+): Promise<Result> {
   return new Promise((resolve, reject) => {
     const script = new URL("./file-worker.ts", import.meta.url);
     const worker = new Worker(script, { workerData: task, execArgv: [] });
-    worker.once("message", resolve);
+    worker.on("message", (answer: FileAnswer) => {
+      if ("result" in answer) {
+        resolve(answer.result as Result);
+      } else {
+        takeIn(answer.docs);
+        worker.postMessage("next", []);
+      }
+    });
     worker.once("error", reject);
     worker.once("exit", (code) => reject(new Error(`file reader ended with ${code}`)));
   });

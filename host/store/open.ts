@@ -3,7 +3,7 @@ import { statSync } from "node:fs";
 import { defineMessages, messages } from "#language";
 import { openDatabase, type SqlDatabase } from "./driver.ts";
 import { chmodSqlitePrivate } from "./private-files.ts";
-import { createSchema } from "./schema.ts";
+import { upgradeSchema } from "./upgrade.ts";
 
 const SCHEMA_VERSION = 3;
 
@@ -92,7 +92,7 @@ export function storedVersion(path: string, key = "schema_version"): string | nu
 
 /** Brings a library up to the current schema; one that is current stays untouched. */
 export function migrate(db: SqlDatabase): void {
-  createSchema(db);
+  upgradeSchema(db);
   const addFact = db.prepare("INSERT OR IGNORE INTO meta (key, value) VALUES (?, ?)");
   addFact.run("schema_version", String(SCHEMA_VERSION));
   addFact.run("library_id", randomUUID());

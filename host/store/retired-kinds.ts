@@ -23,8 +23,8 @@ export function renameRetiredKinds(db: SqlDatabase): void {
     UPDATE memory_contributions SET assertion_json = json_set(assertion_json, '$.assetClass', 'cognition')
     WHERE memory_kind = 'node' AND json_extract(assertion_json, '$.assetClass') = 'knowledge'
       AND json_extract(assertion_json, '$.kind') IN ${among(CognitionKind)}`);
-  rewrite<Asset>(db, "memory_contributions", "assertion_json", renameProduct);
-  rewrite<Staged>(db, "extraction_windows", "staged_json", (staged) => {
+  rewrite(db, "memory_contributions", "assertion_json", renameProduct);
+  rewrite(db, "extraction_windows", "staged_json", (staged) => {
     for (const { change } of staged.assets ?? []) if (change) renameProduct(change);
     if (staged.phase === "first-pass") staged.result?.assets?.forEach(renameProduct);
   });
@@ -40,11 +40,11 @@ function renameProduct(asset: Asset): void {
 }
 
 /** Changes the JSON texts of a column that speak of products, where there is something to change. */
-function rewrite<T>(
+function rewrite(
   db: SqlDatabase,
   table: string,
   column: string,
-  change: (value: T) => void,
+  change: (value: Asset & Staged) => void,
 ): void {
   const rows = db.prepare<{ id: number; text: string }>(
     `SELECT rowid AS id, ${column} AS text FROM ${table}
@@ -52,7 +52,7 @@ function rewrite<T>(
   );
   const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`);
   for (const { id, text } of rows.all()) {
-    const value = parseJson<T | null>(text, null);
+    const value = parseJson<(Asset & Staged) | null>(text, null);
     if (value === null) continue;
     change(value);
     if (toJson(value) !== text) update.run(toJson(value), id);

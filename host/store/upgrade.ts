@@ -8,7 +8,10 @@ import { createSchema } from "./schema.ts";
  */
 export function upgradeSchema(db: SqlDatabase): void {
   const outdated = outdatedTables(db);
-  if (outdated.size === 0) return createSchema(db);
+  if (outdated.size === 0) {
+    createSchema(db);
+    return;
+  }
   const { foreign_keys: enforced } = db.prepare("PRAGMA foreign_keys").get()!;
   db.exec("PRAGMA foreign_keys = OFF");
   try {
@@ -43,13 +46,16 @@ function outdatedTables(db: SqlDatabase): Map<string, string> {
   return new Map(outdated);
 }
 
-/** The part of each table's definition behind its name, which SQLite may put in quotes. */
 function definitions(db: SqlDatabase): Map<string, string> {
   const tables = db.prepare<{ name: string; sql: string }>(
     "SELECT name, sql FROM sqlite_schema WHERE type = 'table' AND sql LIKE '%) STRICT%'",
   );
-  const onOneLine = (sql: string) => sql.slice(sql.indexOf("(")).replaceAll(/\s+/g, " ");
-  return new Map(tables.all().map(({ name, sql }) => [name, onOneLine(sql)]));
+  return new Map(tables.all().map(({ name, sql }) => [name, withoutName(sql)]));
+}
+
+/** A definition from its columns on: SQLite puts the name of a renamed table in quotes. */
+function withoutName(sql: string): string {
+  return sql.slice(sql.indexOf("(")).replaceAll(/\s+/g, " ");
 }
 
 function columnsOf(db: SqlDatabase, table: string): string[] {

@@ -113,9 +113,14 @@ export class StandInVendor {
     return globalThis.fetch(input instanceof Request ? new Request(here, input) : here, init);
   };
 
+  /** Cuts off every reply in its middle. */
+  closeConnections(): void {
+    this.#server.closeAllConnections();
+  }
+
   async close(): Promise<void> {
     this.#server.close();
-    this.#server.closeAllConnections();
+    this.closeConnections();
     await once(this.#server, "close");
   }
 

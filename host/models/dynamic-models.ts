@@ -62,9 +62,11 @@ export function withDynamicModels(vendor: Provider, options: DynamicOptions): Pr
   async function fetchMenu(signal: AbortSignal): Promise<Model[] | null> {
     const baseline = vendor.getModels();
     if (baseline.length === 0) return null;
-    const listing = await fetchListing(vendor, options, signal);
+    const [listing, catalogue] = await Promise.all([
+      fetchListing(vendor, options, signal),
+      discovery?.listedOnly ? null : options.catalogue(),
+    ]);
     if (discovery?.listedOnly) return listing && listedMenu(baseline, listing);
-    const catalogue = await options.catalogue();
     if (!catalogue && !listing) return null;
     const described = catalogue && catalogModels(catalogue, options.catalogId ?? vendor.id);
     return computeOverlay(baseline, described, listing);

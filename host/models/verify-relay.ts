@@ -13,7 +13,12 @@ export interface VerifyRelayOptions {
   fetch?: Fetch;
   /** Milliseconds since the epoch. */
   now?: () => number;
+  /** Waits before the second try; rejects when the signal aborts. */
+  sleep?: (ms: number, signal?: AbortSignal) => Promise<unknown>;
 }
+
+const sleepFor = (ms: number, signal?: AbortSignal) =>
+  wait(ms, undefined, { ...(signal && { signal }) });
 
 type Reason =
   | "auth"
@@ -37,7 +42,13 @@ interface Reply {
 
 /** The relay's judge of extracted results. A refusal that will not pass soon spares it for a while. */
 export function createVerifyRelayClient(options: VerifyRelayOptions): Verifier {
-  const { baseUrl, credentials, fetch = globalThis.fetch, now = Date.now } = options;
+  const {
+    baseUrl,
+    credentials,
+    fetch = globalThis.fetch,
+    now = Date.now,
+    sleep = sleepFor,
+  } = options;
   const url = `${baseUrl.replace(/\/+$/, "")}/verify`;
   /** Holds for one key only: with another, the next question may succeed. */
   let cooldown: (Refusal & { key: string | undefined; until: number }) | null = null;
@@ -63,7 +74,7 @@ export function createVerifyRelayClient(options: VerifyRelayOptions): Verifier {
       const body = JSON.stringify(request);
       const reply = await send(body, key, signal);
       if (reasonOf(reply) !== "busy") return reply;
-      await wait(800 + Math.random() * 700, undefined, { ...(signal && { signal }) });
+      await sleep(800 + Math.random() * 700, signal);
       return await send(body, key, signal);
     } catch (error) {
       if (signal?.aborted) return { reason: "aborted", message: "已取消" };

@@ -1,0 +1,141 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { runtimeOn } from "#test/models";
+import { fail, silence, StandInVendor } from "#test/stand-in-vendor";
+import { callModel, type ModelCall, type RetryNotice } from "./index.ts";
+
+let vendor: StandInVendor;
+beforeEach(async () => {
+  vendor = await StandInVendor.start();
+});
+afterEach(() => vendor.close());
+
+const instantly = () => Promise.resolve();
+
+function ask(options: Partial<ModelCall> = {}, model = "deepseek/deepseek-flash") {
+  const { models } = runtimeOn(vendor, { env: { DEEPSEEK_API_KEY: "k", ANTHROPIC_API_KEY: "k" } });
+  const [provider = "", id = ""] = model.split("/");
+  return callModel({
+    models,
+    model: models.getModel(provider, id) ?? models.getModels(provider)[0]!,
+    context: { messages: [{ role: "user", content: "Tea?", timestamp: 0 }] },
+    signal: new AbortController().signal,
+    sleep: instantly,
+    ...options,
+  });
+}
+
+const textOf = ({ content }: { content: { type: string }[] }) =>
+  content.flatMap((part) => ("text" in part ? part.text : [])).join("");
+
+async function* halfAnAnswer() {
+  yield "Half a ";
+  await new Promise(() => {});
+}
+
+const cancelled = { message: { stopReason: "aborted" }, error: null };
+
+test.each(["deepseek", "anthropic"])("%s answers after two failures", async (provider) => {
+  const retries: RetryNotice[] = [];
+  vendor.answer(fail(503), fail(503), [{ thinking: "Hm." }, "Oo", "long"]);
+  const { message, produced, error } = await ask(
+    { onRetry: (notice) => retries.push(notice), random: () => 0 },
+    provider,
+  );
+  expect(textOf(message)).toBe("Oolong");
+  expect({ produced, error }).toEqual({ produced: true, error: null });
+  expect(retries.map(({ attempt, delayMs, error }) => [attempt, delayMs, error.status])).toEqual([
+    [1, 450, 503],
+    [2, 900, 503],
+  ]);
+});
+
+test("a failure that stays is returned after five retries, with delays that grow to a limit", async () => {
+  const delays: number[] = [];
+  vendor.otherwise = fail(500, "It broke");
+  const onRetry = ({ delayMs }: RetryNotice) => delays.push(delayMs);
+  const { error } = await ask({ onRetry, random: () => 0.5, policy: { maxDelayMs: 5000 } });
+  expect(delays).toEqual([500, 1000, 2000, 4000, 5000]);
+  expect(error).toMatchObject({ category: "server", summary: "It broke", retryable: true });
+});
+
+test("what the user has seen is not asked for again", async () => {
+  vendor.answer(halfAnAnswer);
+  const { message, produced, error } = await ask({
+    onEvent: ({ type }) => type === "text_delta" && vendor.closeConnections(),
+  });
+  expect(textOf(message)).toBe("Half a ");
+  expect(produced).toBe(true);
+  expect(error).toMatchObject({ category: "transport", retryable: true });
+  expect(vendor.requests).toHaveLength(1);
+});
+
+test("a silent vendor ends as a time-out, and its connection closes", async () => {
+  vendor.otherwise = silence;
+  const { message, error } = await ask({ policy: { stallMs: 30, maxRetries: 1 } });
+  expect(message.stopReason).toBe("error");
+  expect(error).toMatchObject({ category: "timeout", retryable: true });
+  expect(vendor.requests).toHaveLength(2);
+  await Promise.all(vendor.requests.map(({ closed }) => closed));
+});
+
+test("a call is cancelled before the first word", async () => {
+  const cancel = new AbortController();
+  vendor.answer(() => {
+    cancel.abort();
+    return new Promise(() => {});
+  });
+  expect(await ask({ signal: cancel.signal })).toMatchObject(cancelled);
+  await vendor.requests[0]!.closed;
+});
+
+test("a call is cancelled in the middle", async () => {
+  const cancel = new AbortController();
+  vendor.answer(halfAnAnswer);
+  const onEvent = () => cancel.abort();
+  expect(await ask({ signal: cancel.signal, onEvent })).toMatchObject(cancelled);
+  await vendor.requests[0]!.closed;
+});
+
+test("a call is cancelled while it waits to try again", async () => {
+  const cancel = new AbortController();
+  vendor.answer(fail(503));
+  const onRetry = () => cancel.abort();
+  const result = await ask({ signal: cancel.signal, onRetry, sleep: undefined });
+  expect(result).toMatchObject(cancelled);
+  expect(result.message.errorMessage).toBeUndefined();
+});
+
+test("signs of life keep a thinking model's call open, but not for ever", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    let connection!: ReadableStreamDefaultController<Uint8Array>;
+    const body = new ReadableStream<Uint8Array>({ start: (c) => void (connection = c) });
+    const { models } = runtimeOn(vendor);
+    const fetch = () => Promise.resolve(new Response(body));
+    const asked = ask({ models: Object.assign(models, { fetch }), policy: { maxRetries: 0 } });
+    for (let minute = 0; minute < 9; minute++) {
+      await vi.advanceTimersByTimeAsync(60_000);
+      connection.enqueue(new TextEncoder().encode(": still thinking\n\n"));
+    }
+    let ended = false;
+    void asked.then(() => (ended = true));
+    await vi.advanceTimersByTimeAsync(59_000);
+    expect(ended).toBe(false);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect((await asked).error).toMatchObject({
+      category: "timeout",
+      message: "模型 600s 没有任何输出(stall timeout)",
+    });
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test("every tool call has an id of its own", async () => {
+  vendor.answer(["", "a", "a"].map((id) => ({ call: "look", args: {}, id })));
+  const { message } = await ask({}, "anthropic");
+  const ids = message.content.map((part) => (part.type === "toolCall" ? part.id : ""));
+  expect(ids[1]).toBe("a");
+  expect(new Set(ids).size).toBe(3);
+  expect(ids).not.toContain("");
+});

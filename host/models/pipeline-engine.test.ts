@@ -1,0 +1,117 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { z } from "zod";
+import { withLocale } from "#configuration";
+import { ModelOverflowError, TransientModelError } from "#engine";
+import { modelErrorInfo, modelFailureText } from "#harness";
+import { engineOn, TEST_KEY } from "#test/models";
+import { fail, result, StandInVendor, type Script } from "#test/stand-in-vendor";
+
+let vendor: StandInVendor;
+beforeEach(async () => {
+  vendor = await StandInVendor.start();
+});
+afterEach(() => vendor.close());
+
+const schema = z.object({ title: z.string().default("") });
+const question = {
+  system: "Name the drink.",
+  messages: [
+    { role: "system" as const, content: "Not for the model" },
+    { role: "user" as const, content: "It is made of leaves." },
+    { role: "assistant" as const, content: "Coffee?" },
+  ],
+  schema,
+};
+const ask = (answer: Script, input = {}) => {
+  vendor.answer(answer);
+  return engineOn(vendor, { maxRetries: 0 }).generateObject({ ...question, ...input });
+};
+
+test("a model is made to return the result through a tool", async () => {
+  const { object, usage } = await ask(result({ title: "Tea" }), { maxOutputTokens: 500_000 });
+  expect(object).toEqual({ title: "Tea" });
+  expect(usage).toMatchObject({ inputTokens: 100, outputTokens: 20 });
+  const [request] = vendor.requests;
+  expect(request).toMatchObject({
+    system: "Name the drink.",
+    text: "It is made of leaves.\n[assistant]\nCoffee?",
+    body: {
+      tool_choice: { type: "function", function: { name: "emit_result" } },
+      max_tokens: 384_000,
+    },
+  });
+});
+
+test("a model that thinks first is asked again without force, once and for all", async () => {
+  const engine = engineOn(vendor);
+  vendor.answer(fail(400, "Thinking mode does not support this tool_choice"));
+  vendor.otherwise = result({ title: "Tea" });
+  await engine.generateObject(question);
+  await engine.generateObject(question);
+  expect(vendor.requests.map(({ body }) => body.tool_choice !== undefined)).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  expect(vendor.requests[2]!.system).toMatch(/^Name the drink\.\n\n最后必须调用工具 emit_result/);
+});
+
+test.each<[string, Script, unknown]>([
+  ["the object in its text", ['Sure: {"title":', '"Tea"} :)'], { title: "Tea" }],
+  ["arguments cut in half", { call: "emit_result", args: '{"title": "Te' }, "output_truncated"],
+  ["a result at the output limit", [result({}), { stop: "length" }], "output_truncated"],
+  [
+    "too long a prompt refused",
+    fail(400, "maximum context length is 8 tokens"),
+    "context_overflow",
+  ],
+])("%s", async (_, answer, expected) => {
+  const asked = ask(answer).then(
+    ({ object }) => object,
+    (error: unknown) => error instanceof ModelOverflowError && error.kind,
+  );
+  expect(await asked).toEqual(expected);
+});
+
+test("other failures say what the pipeline can do about them", async () => {
+  await expect(ask(fail(503))).rejects.toThrow(TransientModelError);
+  await expect(ask("Tea, I think")).rejects.toThrow("没有调用 emit_result(stopReason=stop)");
+  await expect(ask(result({ title: 1 }))).rejects.toThrow(z.ZodError);
+  const cancel = new AbortController();
+  const abort = () => {
+    cancel.abort();
+    return fail(503);
+  };
+  await expect(ask(abort, { signal: cancel.signal })).rejects.toThrow("已取消");
+  await expect(ask("", { signal: cancel.signal })).rejects.toThrow("已取消");
+});
+
+test("a refused key is explained in the user's language and never repeated", async () => {
+  const error = await ask(({ key }) => fail(401, `Incorrect API key provided: ${key}`)).catch(
+    (error: unknown) => error as Error,
+  );
+  expect(vendor.requests[0]!.key).toBe(TEST_KEY);
+  expect(String((error as Error).stack)).not.toContain(TEST_KEY);
+  const { kind } = modelErrorInfo(error);
+  const sentences = (["zh", "en"] as const).map((locale) =>
+    withLocale(locale, () => modelFailureText(kind!, false)),
+  );
+  expect(sentences).toEqual([
+    "API key 无效或没有权限，请在「设置 → 模型接入」中检查。",
+    "The API key is invalid or lacks permission. Check Settings → Model access.",
+  ]);
+});
+
+test("an image is described, but only by a model that can see", async () => {
+  const image = { image: new Uint8Array([1, 2, 3]), mediaType: "image/png", prompt: "What is it?" };
+  vendor.answer(["A tea", "pot"]);
+  expect((await engineOn(vendor).describeImage!(image)).text).toBe("A teapot");
+  expect(vendor.requests[0]!.body.messages[1].content).toEqual([
+    { type: "image_url", image_url: { url: "data:image/png;base64,AQID" } },
+    { type: "text", text: "What is it?" },
+  ]);
+  const blind = engineOn(vendor, { model: "deepseek/deepseek-v4-pro" });
+  expect(blind.config.vision).toBe(false);
+  await expect(blind.describeImage!(image)).rejects.toThrow("vision unsupported");
+  expect(vendor.requests).toHaveLength(1);
+});

@@ -1,7 +1,7 @@
 // Sends one structured request to a vendor, to see whether a key and a model work:
 //
-//   MODEL_KEY=… node scripts/ask-model.ts deepseek/deepseek-flash
-//   MODEL_KEY=… node scripts/ask-model.ts some-model http://127.0.0.1:11434/v1
+//   MODEL_KEY=… npm run ask-model -- deepseek/deepseek-flash
+//   MODEL_KEY=… npm run ask-model -- some-model http://127.0.0.1:11434/v1
 //
 // Without MODEL_KEY a vendor's own variable, such as DEEPSEEK_API_KEY, gives the key.
 import { mkdtempSync, rmSync } from "node:fs";
@@ -11,7 +11,7 @@ import { z } from "zod";
 import { createPipelineEngine, MemoryCredentialStore, ModelRuntime, PrefsStore } from "#models";
 
 const [name, baseUrl] = process.argv.slice(2);
-if (!name) throw new Error("Usage: node scripts/ask-model.ts <vendor>/<model> | <model> <address>");
+if (!name) throw new Error("Name a model as <vendor>/<model>, or a model and its server's address");
 
 const endpointId = "custom-trial1";
 const ref = baseUrl ? `${endpointId}/${name}` : name;

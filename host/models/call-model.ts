@@ -83,8 +83,9 @@ export async function callModel(call: ModelCall): Promise<ModelCallResult> {
     if (signal.aborted || (message.stopReason === "aborted" && stalledMs === null)) {
       return { message: { ...message, stopReason: "aborted" }, produced, error: null };
     }
-    if (stalledMs === null && message.stopReason !== "error")
+    if (message.stopReason !== "error" && message.stopReason !== "aborted") {
       return { message, produced, error: null };
+    }
 
     const errorMessage =
       stalledMs === null

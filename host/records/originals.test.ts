@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { reloadConfig } from "#configuration";
@@ -30,6 +30,7 @@ beforeEach(() => {
 afterEach(() => {
   setTranscriber(null);
   setImageThumbnailer(null);
+  rmSync(folder, { recursive: true });
 });
 
 const bytes = (text: string) => new TextEncoder().encode(text);

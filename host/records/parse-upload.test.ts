@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { setLocaleResolver } from "#language";
 import { afterEach, expect, test } from "vitest";
 import { buildPreview, parseUpload } from "./index.ts";
@@ -68,6 +71,15 @@ test.each<[string, string | Uint8Array, string, string, string]>([
   ["s.srt", "1\n00:00:01,5 --> 00:00:02,25\n你好\n", "s", "你好", "plain_text"],
 ])("%s becomes text", async (name, content, title, text, docFormat) => {
   expect(await docsOf(name, content)).toEqual([{ filename: name, title, text, docFormat }]);
+});
+
+test("a file on the disk is read from there", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "uploads-"));
+  const path = join(folder, "upload");
+  writeFileSync(path, samplePdf(["text"]));
+  const result = await parseUpload({ name: "a.pdf", mime: "", path });
+  rmSync(folder, { recursive: true });
+  expect(result).toMatchObject({ ok: true, docs: [{ text: "text" }] });
 });
 
 test("a picture and a recording are recognised and not read", async () => {

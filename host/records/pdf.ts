@@ -12,8 +12,8 @@ export async function pdfToText(bytes: Uint8Array, assets?: string): Promise<Pdf
   const { getDocument, VerbosityLevel } = await loadReader();
   const folder = assets ?? dirname(fileURLToPath(import.meta.resolve("pdfjs-dist/package.json")));
   const loading = getDocument({
-    // The reader takes the bytes away from whoever hands them over.
-    data: bytes.slice(),
+    // A copy, and no Buffer: the reader keeps the memory that it gets.
+    data: new Uint8Array(bytes),
     cMapUrl: join(folder, "cmaps/"),
     cMapPacked: true,
     standardFontDataUrl: join(folder, "standard_fonts/"),

@@ -1,6 +1,7 @@
-export { localDay, normalizeEventTime, referenceDateOf } from "./event-time.ts";
-export { publishRun, type WindowPublishOutcome } from "./publish-run.ts";
-export type { Run, RunFailKind, RunParams } from "./run.ts";
+export { descriptionParts } from "./publication/merge-assertion.ts";
+export { publishRun } from "./publication/publish-run.ts";
+export type { WindowPublishOutcome } from "./publication/window-publication.ts";
+export type { Run, RunFailKind, RunParams } from "./runs/run.ts";
 export {
   cancelRun,
   completeRun,
@@ -14,8 +15,14 @@ export {
   runEngine,
   startRun,
   type NewRun,
-} from "./run-states.ts";
-export { stageWindow } from "./stage-window.ts";
+} from "./runs/run-states.ts";
+export {
+  canApplyAttributionToSource,
+  sourceAttributionKey,
+  type SourceAttribution,
+} from "./source-attribution.ts";
+export { localDay, referenceDateOf } from "./staging/event-time.ts";
+export { stageWindow } from "./staging/stage-window.ts";
 export {
   stagedWindowOf,
   type StagedAsset,
@@ -23,4 +30,4 @@ export {
   type StagedEvent,
   type StagedQuote,
   type StagedWindow,
-} from "./staged-window.ts";
+} from "./staging/staged-window.ts";

@@ -1,0 +1,133 @@
+import { resolveEntity, type EntityResolution } from "#memory";
+import type { AssetChange } from "#model-results";
+import { newId, type ContributionRecord } from "#store";
+import type { EntityKind } from "#vocabulary";
+import type { StagedAsset } from "../staging/staged-window.ts";
+import { classify, sayingOf } from "./classified-asset.ts";
+import {
+  contributionCompatible,
+  mergeAssertionInto,
+  restatementBaseOf,
+  sameDescription,
+} from "./merge-assertion.ts";
+import type { Saying } from "./saying.ts";
+import type { WindowPublication } from "./window-publication.ts";
+
+/** An asset, and the contribution of the run that says it. */
+export type PlacedAsset = { asset: AssetChange; contribution: ContributionRecord };
+
+/**
+ * Gives each asset of the window its node. It joins the node where the run has spoken of the same thing.
+ * That an entity is one which other records know is only proposed to the user, unless it is confirmed.
+ */
+export function publishAssets(window: WindowPublication): PlacedAsset[] {
+  const placed: PlacedAsset[] = [];
+  for (const staged of window.staged.assets) {
+    let node = window.boundTo(staged.localId);
+    if (!node) {
+      const classified = classify(window, staged);
+      const saying = sayingOf(window, staged, classified);
+      const contribution = place(window, staged, classified.asset, saying);
+      placed.push({ asset: classified.asset, contribution });
+      node = { memoryKind: "node", memoryId: contribution.memoryId };
+      window.bind(staged.localId, node);
+      window.tighten(node, staged.callPolicy);
+    }
+    window.run.references.nameInWindow(staged.change.name, node.memoryId);
+  }
+  return placed;
+}
+
+function place(
+  window: WindowPublication,
+  staged: StagedAsset,
+  asset: AssetChange,
+  saying: Saying,
+): ContributionRecord {
+  const { run } = window;
+  const referredId = asset.assetClass === "entity" ? null : run.nodeOf(asset.existingAssetRef);
+  const nodeId = run.statements.findNode(asset, referredId);
+  return nodeId
+    ? joinNode(window, staged, saying, nodeId)
+    : openNode(window, staged, asset, saying);
+}
+
+/** Folds a statement into the one that says the same, or adds it to the node as one of its own. */
+function joinNode(
+  window: WindowPublication,
+  { quotes }: StagedAsset,
+  saying: Saying,
+  nodeId: string,
+): ContributionRecord {
+  const { run } = window;
+  const isEntity = saying.assetClass === "entity";
+  const onNode = run.statements.onNode(nodeId);
+  const candidates = isEntity
+    ? onNode.slice(0, 1)
+    : onNode.filter(({ assertion }) => contributionCompatible(assertion, saying));
+  const repeated = candidates.find(({ assertion }) => sameDescription(assertion, saying));
+  const base = repeated ?? candidates[0];
+  if (base && (isEntity || repeated)) {
+    const names = base.assertion.aliases?.length;
+    const evidenceIds = window.support(base, quotes);
+    window.revise(base, mergeAssertionInto(base.assertion, saying, evidenceIds));
+    // Later entities are compared with the names in its row.
+    const hasNewName = base.assertion.aliases?.length !== names;
+    if (isEntity && hasNewName) run.writeRow(base, window.reason);
+    return base;
+  }
+  const attributes = {
+    ...saying.attributes,
+    seq: onNode.length,
+    // Whether it says the same in other words is decided once the whole run is published.
+    ...(base && { restatement: { of: restatementBaseOf(base), state: "pending" } }),
+  };
+  return window.contribute("node", nodeId, { ...saying, attributes }, quotes);
+}
+
+/** The run speaks of something for the first time. */
+function openNode(
+  window: WindowPublication,
+  staged: StagedAsset,
+  asset: AssetChange,
+  saying: Saying,
+): ContributionRecord {
+  const { run, outcome } = window;
+  const { nodeId, isNew, identityAmbiguous, mergeCandidates } = identify(window, staged, asset);
+  for (const { otherId, reason } of mergeCandidates) {
+    run.store.merges.propose({
+      candidateId: newId("merge"),
+      aId: nodeId,
+      bId: otherId,
+      kind: asset.kind,
+      reason,
+      status: "pending",
+      createdAt: window.at,
+      decidedAt: null,
+    });
+  }
+  const attributes = { ...saying.attributes, ...(identityAmbiguous && { identityAmbiguous }) };
+  const contribution = window.contribute("node", nodeId, { ...saying, attributes }, staged.quotes);
+  outcome.nodeIds.push(nodeId);
+  // Later entities find this one by the names in its row.
+  if (isNew && asset.assetClass === "entity") run.writeRow(contribution, window.reason);
+  return contribution;
+}
+
+function identify(
+  { run: { store } }: WindowPublication,
+  { localId }: StagedAsset,
+  { assetClass, kind, name, aliases, existingAssetRef }: AssetChange,
+): EntityResolution {
+  const existingRef = existingAssetRef ?? null;
+  if (assetClass === "entity") {
+    return resolveEntity(store, { localId, name, aliases, kind: kind as EntityKind, existingRef });
+  }
+  const isLinked = existingRef !== null && store.graph.getNode(existingRef) !== null;
+  return {
+    nodeId: newId("node"),
+    isNew: true,
+    identityAmbiguous: false,
+    mergeCandidates: isLinked ? [{ otherId: existingRef, reason: "model_link" }] : [],
+  };
+}

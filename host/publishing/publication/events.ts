@@ -1,0 +1,93 @@
+import { DEFAULT_SCOPE } from "#memory";
+import type { MemoryEventChange } from "#model-results";
+import { newId, type ContributionRecord } from "#store";
+import type { SubjectKind } from "#vocabulary";
+import { sourceAttributionOf } from "../source-attribution.ts";
+import type { StagedEvent } from "../staging/staged-window.ts";
+import { eventKeyOf } from "./event-key.ts";
+import { blankToNull, union, type Saying } from "./saying.ts";
+import { quotedChunks, speakerOf, speakerToAssertedBy } from "./speakers.ts";
+import type { WindowPublication } from "./window-publication.ts";
+
+/** Says what happened. An event that the run has told before only gains evidence. */
+export function publishEvents(window: WindowPublication): void {
+  for (const staged of window.staged.events) {
+    if (window.boundTo(staged.localId)) continue;
+    const contribution = publishEvent(window, staged);
+    window.bind(staged.localId, contribution);
+    window.tighten(contribution, staged.callPolicy);
+  }
+}
+
+function publishEvent(window: WindowPublication, staged: StagedEvent): ContributionRecord {
+  const { quotes } = staged;
+  const saying = sayingOf(window, staged);
+  const told = window.run.events.get(eventKeyOf(saying));
+  if (!told) {
+    const contribution = window.contribute("event", newId("event"), saying, quotes);
+    window.outcome.eventIds.push(contribution.memoryId);
+    return contribution;
+  }
+  const evidenceIds = union(told.assertion.evidenceIds, window.support(told, quotes));
+  window.revise(told, { ...told.assertion, evidenceIds });
+  return told;
+}
+
+function sayingOf(
+  window: WindowPublication,
+  { change, quotes, evidenceLevel }: StagedEvent,
+): Saying {
+  const { run, chunks } = window;
+  const participants = change.participants.map((reference) => run.nodeOf(reference));
+  return {
+    eventType: change.eventType,
+    ...subjectOf(window, change, quotes),
+    title: change.title,
+    body: change.body,
+    occurredAt: blankToNull(change.occurredAt),
+    timePrecision: change.timePrecision,
+    timeStatus: change.timeStatus,
+    proposedAt: blankToNull(change.proposedAt),
+    validFrom: blankToNull(change.validFrom),
+    validTo: blankToNull(change.validTo),
+    dueAt: blankToNull(change.dueAt),
+    actionStatus: change.actionStatus ?? null,
+    participants: [...new Set(participants)].filter((nodeId) => nodeId !== null),
+    projectId: run.nodeOf(change.projectRef),
+    ownerId: run.nodeOf(change.ownerRef),
+    entityId: run.nodeOf(change.entityRef),
+    fromState: change.fromState ?? null,
+    toState: change.toState ?? null,
+    scope: change.scope ?? DEFAULT_SCOPE,
+    sensitiveCategories: change.sensitiveCategories,
+    assertedBy: speakerToAssertedBy(quotedChunks(quotes, chunks)),
+    stance: "quoted",
+    evidenceLevel,
+  };
+}
+
+/** Whose event it is. That it is the user's own must follow from the source, not from the model's word. */
+function subjectOf(
+  window: WindowPublication,
+  { subjectKind = "unknown", subjectRef }: MemoryEventChange,
+  quotes: StagedEvent["quotes"],
+): { subjectKind: SubjectKind; subjectId: string | null } {
+  const subjectId = subjectKind === "entity" ? window.run.entityOf(subjectRef) : null;
+  const isSettled = subjectKind === "self" ? isToldByUser(window, quotes) : subjectId !== null;
+  return { subjectKind: isSettled ? subjectKind : "unknown", subjectId };
+}
+
+function isToldByUser({ run, chunks }: WindowPublication, quotes: StagedEvent["quotes"]): boolean {
+  const { isUsersMessage, isOwnConversation } = run.origin;
+  const quoted = quotedChunks(quotes, chunks);
+  return (
+    quoted.length > 0 &&
+    quoted.every((chunk) => {
+      if (isUsersMessage && chunk.textOrigin === "verbatim") return true;
+      if (isOwnConversation && chunk.speakerRole === "user") return true;
+      const speaker = { assertedName: speakerOf(chunk) };
+      const settled = sourceAttributionOf(run.store, run.run.sourceId, speaker);
+      return settled?.assertedBy === "user";
+    })
+  );
+}

@@ -1,0 +1,81 @@
+import { assertionCompatible } from "#model-results";
+import type { Assertion, ContributionRecord } from "#store";
+import { normalizeName } from "#text";
+import { union, type Saying } from "./saying.ts";
+
+// When two statements of one run about the same thing are one, and what becomes of them.
+
+/** Whether two statements may be the same: made by the same holder, in the same sense. */
+export function contributionCompatible(stored: Saying, incoming: Saying): boolean {
+  const isNameless = !stored.assertedName && !incoming.assertedName;
+  if (isNameless && sourceSpeakerOf(stored) !== sourceSpeakerOf(incoming)) return false;
+  return assertionCompatible(classified(stored), classified(incoming));
+}
+
+function classified(saying: Saying) {
+  return { ...saying, assetClass: saying.assetClass ?? "", kind: saying.kind ?? "" };
+}
+
+function sourceSpeakerOf({ attributes }: Saying): unknown {
+  return attributes?.sourceSpeaker;
+}
+
+/** Whether the incoming statement says nothing that the stored one does not say in the same words. */
+export function sameDescription(stored: Saying, incoming: Saying): boolean {
+  const description = normalizeName(incoming.description ?? "");
+  return (
+    !description ||
+    descriptionParts(stored.description).some((line) => normalizeName(line) === description)
+  );
+}
+
+/** The descriptions that were folded into one, each on its own line. */
+export function descriptionParts(description: string | null | undefined): string[] {
+  return (description ?? "")
+    .split("\n")
+    .map((line) => line.trim())
+    .filter(Boolean);
+}
+
+/** The stored statement with another mention of the same thing folded in. It keeps its name. */
+export function mergeAssertionInto(
+  stored: Assertion,
+  incoming: Saying,
+  evidenceIds: readonly string[],
+): Assertion {
+  const name = incoming.name ?? "";
+  const { sourceSpeaker, mergedNames = [], ...attributes } = stored.attributes ?? {};
+  const otherNames = new Set(mergedNames as string[]);
+  if (normalizeName(name) !== normalizeName(stored.name ?? "")) otherNames.add(name);
+  if (otherNames.size > 0) attributes.mergedNames = [...otherNames];
+  if (sourceSpeaker === sourceSpeakerOf(incoming)) attributes.sourceSpeaker = sourceSpeaker;
+  return {
+    ...stored,
+    attributes,
+    aliases: withNewNames(stored, [name, ...(incoming.aliases ?? [])]),
+    description: union(
+      descriptionParts(stored.description),
+      [incoming.description?.trim() ?? ""].filter(Boolean),
+    ).join("\n"),
+    // What is added stays as well protected as it would be on its own.
+    sensitiveCategories: union(stored.sensitiveCategories, incoming.sensitiveCategories),
+    evidenceIds: union(stored.evidenceIds, evidenceIds),
+  };
+}
+
+function withNewNames({ name, aliases = [] }: Saying, names: readonly string[]): string[] {
+  const taken = new Set([name ?? "", ...aliases].map(normalizeName));
+  const added = names.filter((each) => {
+    const form = normalizeName(each);
+    const isNew = form !== "" && !taken.has(form);
+    taken.add(form);
+    return isNew;
+  });
+  return [...aliases, ...added];
+}
+
+/** The contribution that a restatement of this one restates: the first of a chain. */
+export function restatementBaseOf({ contribId, assertion }: ContributionRecord): string {
+  const mark = assertion.attributes?.restatement as { of?: unknown; state?: unknown } | undefined;
+  return mark?.state === "pending" && typeof mark.of === "string" ? mark.of : contribId;
+}

@@ -1,0 +1,53 @@
+import type { LocalIdRecord, MemoryRef } from "#store";
+import { normalizeName } from "#text";
+
+/**
+ * What a run's model means by the ids and names that it writes. A plain local id means the latest item
+ * that bears it; "w0:a2" means the item a2 of window 0.
+ */
+export class RunReferences {
+  readonly #qualified = new Map<string, MemoryRef>();
+  readonly #local = new Map<string, MemoryRef>();
+  readonly #namedInWindow = new Map<string, MemoryRef>();
+  readonly #namedInRun = new Map<string, MemoryRef>();
+
+  beginWindow(): void {
+    this.#namedInWindow.clear();
+  }
+
+  bind({ windowIdx, localId, memoryKind, memoryId }: Omit<LocalIdRecord, "runId">): void {
+    const memory = { memoryKind, memoryId };
+    this.#qualified.set(`w${windowIdx}:${localId}`, memory);
+    this.#local.set(localId, memory);
+  }
+
+  /** What an item of a window has become; null when it has not been published. */
+  boundTo(windowIdx: number, localId: string): MemoryRef | null {
+    return this.#qualified.get(`w${windowIdx}:${localId}`) ?? null;
+  }
+
+  /** From now on, and until the window ends, the name means this node. */
+  nameInWindow(name: string, nodeId: string): void {
+    const form = normalizeName(name);
+    if (form) this.#namedInWindow.set(form, { memoryKind: "node", memoryId: nodeId });
+  }
+
+  /** In the rest of the run, a name means the first node that bore it. */
+  nameInRun(name: string, nodeId: string): void {
+    const form = normalizeName(name);
+    if (form && !this.#namedInRun.has(form)) {
+      this.#namedInRun.set(form, { memoryKind: "node", memoryId: nodeId });
+    }
+  }
+
+  resolve(reference: string): MemoryRef | null {
+    const form = normalizeName(reference);
+    return (
+      this.#qualified.get(reference) ??
+      this.#local.get(reference) ??
+      this.#namedInWindow.get(form) ??
+      this.#namedInRun.get(form) ??
+      null
+    );
+  }
+}

@@ -1,0 +1,97 @@
+import { reproject, type ChangeAccumulator } from "#memory";
+import type { ContributionRecord, MemoryRef, SqliteStoreImpl } from "#store";
+import type { Run } from "../runs/run.ts";
+import { eventKeyOf } from "./event-key.ts";
+import { originOf, type RecordOrigin } from "./record-origin.ts";
+import { RunReferences } from "./references.ts";
+import { mergedNamesOf, RunStatements } from "./statements.ts";
+
+/**
+ * One run on its way into the library: what it has said so far, across its windows. Rows of memories are
+ * written once, when everything has been said; an earlier row is only written where something needs it.
+ */
+export class RunPublication {
+  readonly store: SqliteStoreImpl;
+  readonly run: Run;
+  readonly changes: ChangeAccumulator;
+  readonly origin: RecordOrigin;
+  readonly references = new RunReferences();
+  readonly statements = new RunStatements();
+  /** The run's events by their keys. */
+  readonly events = new Map<string, ContributionRecord>();
+  readonly #unwritten = new Map<string, { memory: MemoryRef; reason: string }>();
+
+  constructor(store: SqliteStoreImpl, run: Run, changes: ChangeAccumulator) {
+    this.store = store;
+    this.run = run;
+    this.changes = changes;
+    this.origin = originOf(store.sources.get(run.sourceId));
+    for (const binding of store.runs.listLocalIds(run.runId)) this.references.bind(binding);
+    for (const said of store.contributions.listByRun(run.runId, ["provisional", "active"])) {
+      this.remember(said);
+    }
+  }
+
+  /** Takes in a contribution, or what a known one has gained. */
+  remember(contribution: ContributionRecord): void {
+    const { memoryKind, memoryId, assertion } = contribution;
+    if (memoryKind === "event") this.events.set(eventKeyOf(assertion), contribution);
+    if (memoryKind !== "node") return;
+    this.statements.add(contribution);
+    for (const name of [assertion.name ?? "", ...mergedNamesOf(contribution)]) {
+      this.references.nameInRun(name, memoryId);
+    }
+  }
+
+  /** The memory that a model's id or name means; null when there is none. */
+  memoryOf(reference: string | undefined): MemoryRef | null {
+    if (!reference?.trim()) return null;
+    const named = this.references.resolve(reference);
+    if (named && this.#exists(named)) return named;
+    const { graph, memory } = this.store;
+    if (graph.getNode(reference)) return { memoryKind: "node", memoryId: reference };
+    return memory.get(reference) ? { memoryKind: "event", memoryId: reference } : null;
+  }
+
+  nodeOf(reference: string | undefined): string | null {
+    const memory = this.memoryOf(reference);
+    return memory?.memoryKind === "node" ? memory.memoryId : null;
+  }
+
+  entityOf(reference: string | undefined): string | null {
+    const nodeId = this.nodeOf(reference);
+    return nodeId && this.store.graph.getNode(nodeId)?.assetClass === "entity" ? nodeId : null;
+  }
+
+  /** What the run calls a node, or else what its row does. */
+  nameOf(nodeId: string): string {
+    const [said] = this.statements.onNode(nodeId);
+    return said?.assertion.name ?? this.store.graph.getNode(nodeId)?.name ?? "";
+  }
+
+  eventOf(reference: string | undefined): string | null {
+    const memory = this.memoryOf(reference);
+    return memory?.memoryKind === "event" ? memory.memoryId : null;
+  }
+
+  /** The memory's row will be written when the run has said everything. */
+  touch({ memoryKind, memoryId }: MemoryRef, reason: string): void {
+    this.#unwritten.set(memoryId, { memory: { memoryKind, memoryId }, reason });
+  }
+
+  /** Writes a row that somebody needs before that. */
+  writeRow({ memoryKind, memoryId }: MemoryRef, reason: string): void {
+    this.#unwritten.delete(memoryId);
+    reproject(this.store, memoryKind, memoryId, reason, this.changes);
+  }
+
+  writeRows(): void {
+    for (const { memory, reason } of this.#unwritten.values()) this.writeRow(memory, reason);
+  }
+
+  #exists({ memoryKind, memoryId }: MemoryRef): boolean {
+    if (this.#unwritten.has(memoryId)) return true;
+    const { graph, memory } = this.store;
+    return (memoryKind === "node" ? graph.getNode(memoryId) : memory.get(memoryId)) !== null;
+  }
+}

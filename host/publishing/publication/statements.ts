@@ -1,0 +1,64 @@
+import { nodeCandidateKey } from "#memory";
+import type { AssetChange } from "#model-results";
+import type { ContributionRecord } from "#store";
+
+/**
+ * What one run says about nodes, found again by name: a run speaks of one thing in one place. A name
+ * counts only among things of the same class and kind.
+ */
+export class RunStatements {
+  readonly #byNode = new Map<string, ContributionRecord[]>();
+  // Of several that bear a name, the first one counts.
+  readonly #named = new Map<string, ContributionRecord>();
+  readonly #onceNamed = new Map<string, ContributionRecord>();
+  readonly #aliased = new Map<string, ContributionRecord>();
+
+  /** Takes in a contribution, or the names that a known one has gained. */
+  add(contribution: ContributionRecord): void {
+    const { memoryId, assertion } = contribution;
+    const onNode = this.onNode(memoryId);
+    if (!onNode.includes(contribution)) this.#byNode.set(memoryId, [...onNode, contribution]);
+    remember(this.#named, [assertion.name ?? ""], contribution);
+    remember(this.#onceNamed, mergedNamesOf(contribution), contribution);
+    remember(this.#aliased, assertion.aliases ?? [], contribution);
+  }
+
+  /** The run's contributions to a node, in their order. */
+  onNode(nodeId: string): ContributionRecord[] {
+    return this.#byNode.get(nodeId) ?? [];
+  }
+
+  /** The node of which the run has spoken before; `referredId` is the one that the model says it is. */
+  findNode(asset: AssetChange, referredId: string | null): string | null {
+    const keyOf = (name: string) => nodeCandidateKey(asset.assetClass, asset.kind, name);
+    const byName = (name: string) =>
+      this.#named.get(keyOf(name)) ?? this.#onceNamed.get(keyOf(name));
+    const isSameKind = ({ assertion }: ContributionRecord) =>
+      assertion.assetClass === asset.assetClass && assertion.kind === asset.kind;
+    const found =
+      this.#named.get(keyOf(asset.name)) ??
+      (referredId ? this.onNode(referredId).find(isSameKind) : undefined) ??
+      byName(asset.name) ??
+      this.#aliased.get(keyOf(asset.name)) ??
+      // An alias never meets an alias: two things may go by the same short name.
+      asset.aliases.map(byName).find(Boolean);
+    return found?.memoryId ?? null;
+  }
+}
+
+function remember(
+  index: Map<string, ContributionRecord>,
+  names: readonly string[],
+  contribution: ContributionRecord,
+): void {
+  const { assetClass, kind } = contribution.assertion;
+  for (const name of names) {
+    const key = nodeCandidateKey(assetClass, kind ?? "", name);
+    if (!index.has(key)) index.set(key, contribution);
+  }
+}
+
+/** The other names under which the contribution was mentioned. */
+export function mergedNamesOf({ assertion }: ContributionRecord): string[] {
+  return (assertion.attributes?.mergedNames as string[] | undefined) ?? [];
+}

@@ -37,7 +37,9 @@ test("a chunk written again keeps its creation time and is found by its new text
   expect([found("beta"), found("gamma")]).toEqual([[], ["c"]]);
   store.chunks.dropFts("c");
   expect(found("gamma")).toEqual([]);
-  expect(store.chunks.get("c")!.content).toBe("gamma");
+  store.chunks.rewriteContent("c", "delta");
+  expect(found("delta")).toEqual([]);
+  expect(store.chunks.get("c")!.content).toBe("delta");
 });
 
 test("one refused chunk refuses the whole list", () => {

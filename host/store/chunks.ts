@@ -65,7 +65,7 @@ export class SqliteChunkStore {
     this.#db.transaction(() => {
       for (const chunk of chunks) {
         this.#upsert.run(...CHUNKS.toParameters(chunk));
-        this.#fullText.put(chunk.chunkId, tokenizeForIndex(chunk.content));
+        this.#fullText.put(chunk.chunkId, tokenizeForIndex(chunk.content), chunk.sourceId);
       }
     });
   }
@@ -79,7 +79,7 @@ export class SqliteChunkStore {
            AND (@contentVersion IS NULL OR content_version = @contentVersion) RETURNING chunk_id`,
         )
         .all({ sourceId, contentVersion });
-      for (const { chunk_id } of deleted) this.#fullText.remove(chunk_id);
+      this.#fullText.removeMany(deleted.map((chunk) => chunk.chunk_id));
       return deleted.length;
     });
   }
@@ -89,12 +89,13 @@ export class SqliteChunkStore {
     this.#fullText.remove(chunkId);
   }
 
-  /** Replaces a chunk's text, for redaction. */
+  /** Replaces a chunk's text, for redaction. One that was taken out of search stays out. */
   rewriteContent(chunkId: string, content: string): void {
     this.#db.transaction(() => {
-      const sql = "UPDATE source_chunks SET content = ? WHERE chunk_id = ?";
-      if (this.#db.prepare(sql).run(content, chunkId).changes === 0) return;
-      this.#fullText.put(chunkId, tokenizeForIndex(content));
+      this.#db
+        .prepare("UPDATE source_chunks SET content = ? WHERE chunk_id = ?")
+        .run(content, chunkId);
+      if (this.#fullText.has(chunkId)) this.#fullText.put(chunkId, tokenizeForIndex(content));
     });
   }
 

@@ -1,7 +1,15 @@
 import type { ZoomLevel } from "#vocabulary";
 import { Conditions, LISTED, pageLimit } from "./conditions.ts";
 import type { SqlDatabase, SqlRow } from "./driver.ts";
-import { OCCURRED_KEY, precisionsAt, VALID_FROM_KEY, VALID_TO_KEY } from "./event-times.ts";
+import {
+  addNewest,
+  addRange,
+  dayOf,
+  eventsBy,
+  isTime,
+  precisionsAt,
+  type TimeColumn,
+} from "./event-times.ts";
 import { EVENTS, type MemoryEventRecord } from "./memory-event-records.ts";
 
 /** The user's own events, as far as they are shown. */
@@ -40,58 +48,82 @@ type IntervalSpan = { ongoingCount: number; earliest: string | null; latest: str
 /** The user's events that lasted and touch this stretch of time. */
 export function lasting({ from, to }: { from?: string | undefined; to?: string | undefined }) {
   const conditions = new Conditions().add(`${USERS_EVENTS} AND valid_from IS NOT NULL`);
-  if (from) conditions.add(`(valid_to IS NULL OR ${VALID_TO_KEY} >= julianday(?))`, from);
-  if (to) conditions.add(`${VALID_FROM_KEY} < julianday(?)`, to);
+  if (from) conditions.add(`(valid_to IS NULL OR ${dayOf("valid_to")} >= julianday(?))`, from);
+  if (to) conditions.add(`${dayOf("valid_from")} < julianday(?)`, to);
   return conditions;
 }
 
 /** Reads a page with its figures as one state of the library. */
 export function readMemoryPage(db: SqlDatabase, query: MemoryListQuery): MemoryPage {
-  const { key, conditions } = selectionOf(query);
+  const { column, conditions } = selectionOf(query);
   return db.transaction(() => {
     const total = db
       .prepare<{ total: number }>(
-        `SELECT count(*) AS total FROM memory_events WHERE ${conditions.sql}`,
+        `SELECT count(*) AS total FROM ${eventsBy(column)} WHERE ${conditions.sql}`,
       )
       .get(...conditions.parameters)!.total;
     const span = query.mode === "interval" ? readSpan(db, conditions) : {};
-    return { ...readItems(db, key, conditions, query), total, ...span };
+    return { ...readItems(db, column, conditions, query), total, ...span };
   });
 }
 
-function selectionOf(query: MemoryListQuery): { key: string; conditions: Conditions } {
-  const { mode, zoom, from, to } = query;
+/** The events that a query fits, and the time by which they are sorted. */
+function selectionOf(query: MemoryListQuery): { column: TimeColumn; conditions: Conditions } {
+  const { mode, zoom } = query;
   if (mode === "floating") {
     const conditions = new Conditions().add(`${USERS_EVENTS} AND ${FLOATING}`);
-    return { key: "julianday(captured_at)", conditions };
+    return { column: "captured_at", conditions };
   }
   if (mode === "interval") {
-    const conditions = lasting({ from, to }).add(`${VALID_FROM_KEY} IS NOT NULL`);
-    return { key: VALID_FROM_KEY, conditions };
+    return { column: "valid_from", conditions: lasting(query).add(isTime("valid_from")) };
   }
   const conditions = new Conditions()
-    .add(`${USERS_EVENTS} AND ${BOUND} AND ${OCCURRED_KEY} IS NOT NULL`)
+    .add(`${USERS_EVENTS} AND ${BOUND} AND ${isTime("occurred_at")}`)
     .add(`time_precision IN ${LISTED}`, zoom ? precisionsAt(zoom) : "[]");
-  if (from) conditions.add(`${OCCURRED_KEY} >= julianday(?)`, from);
-  if (to) conditions.add(`${OCCURRED_KEY} < julianday(?)`, to);
-  return { key: OCCURRED_KEY, conditions };
+  addRange(conditions, "occurred_at", query);
+  return { column: "occurred_at", conditions };
 }
 
-function readItems(db: SqlDatabase, key: string, all: Conditions, query: MemoryListQuery) {
-  const { cursor } = query;
-  const limit = pageLimit(query.limit ?? 500, 500);
-  const rest = cursor ? `(${key}, event_id) < (?, ?)` : "TRUE";
-  const rows = db
+function readItems(
+  db: SqlDatabase,
+  column: TimeColumn,
+  conditions: Conditions,
+  { cursor, limit: wanted = 500 }: MemoryListQuery,
+): Pick<MemoryPage, "items" | "nextCursor"> {
+  const limit = pageLimit(wanted, 500);
+  const rest = new Conditions().add(conditions.sql, ...conditions.parameters);
+  if (cursor) {
+    rest.add(`${column} < date(?, '+2 days')`, cursor.sortKey);
+    rest.add(`(${dayOf(column)}, event_id) < (?, ?)`, cursor.sortKey, cursor.eventId);
+  }
+  const rows = newestEvents(db, column, rest, limit + 1);
+  const last = rows.length > limit ? rows[limit - 1] : undefined;
+  return {
+    items: rows.slice(0, limit).map(({ event }) => event),
+    nextCursor: last ? { sortKey: last.sortKey, eventId: last.event.eventId } : null,
+  };
+}
+
+/** The newest events that fit, with the days by which they are sorted; those without a day come last. */
+export function newestEvents(
+  db: SqlDatabase,
+  column: TimeColumn,
+  conditions: Conditions,
+  limit: number,
+): { event: MemoryEventRecord; sortKey: number }[] {
+  addNewest(db, conditions, column, limit);
+  // Only days are sorted and the rows read afterwards: whole rows take several times as long to sort.
+  return db
     .prepare<SqlRow & { sort_key: number }>(
-      `SELECT *, ${key} AS sort_key FROM memory_events WHERE ${all.sql} AND ${rest}
-       ORDER BY sort_key DESC, event_id DESC LIMIT ?`,
+      `WITH newest AS MATERIALIZED (
+         SELECT rowid AS place, ${dayOf(column)} AS sort_key FROM ${eventsBy(column)}
+         WHERE ${conditions.sql} ORDER BY sort_key DESC, event_id DESC LIMIT ?
+       )
+       SELECT memory_events.*, sort_key FROM newest CROSS JOIN memory_events ON rowid = place
+       ORDER BY sort_key DESC, event_id DESC`,
     )
-    .all(...all.parameters, ...(cursor ? [cursor.sortKey, cursor.eventId] : []), limit + 1);
-  const items = rows.slice(0, limit).map(EVENTS.toRecord);
-  const last = items.at(-1);
-  const more = rows.length > limit && last;
-  const nextCursor = more ? { sortKey: rows[limit - 1]!.sort_key, eventId: last.eventId } : null;
-  return { items, nextCursor };
+    .all(...conditions.parameters, limit)
+    .map((row) => ({ event: EVENTS.toRecord(row), sortKey: row.sort_key }));
 }
 
 /** An end before its start, as a model may have read it, doesn't count as one. */
@@ -99,8 +131,8 @@ function readSpan(db: SqlDatabase, conditions: Conditions): IntervalSpan {
   return db
     .prepare<IntervalSpan>(
       `WITH spans AS (
-         SELECT event_id, valid_from, valid_to, ${VALID_FROM_KEY} AS first_day,
-                ${VALID_TO_KEY} AS last_day
+         SELECT event_id, valid_from, valid_to, ${dayOf("valid_from")} AS first_day,
+                ${dayOf("valid_to")} AS last_day
          FROM memory_events WHERE ${conditions.sql}
        ), ends AS (
          SELECT event_id, valid_to AS at, last_day AS day FROM spans WHERE last_day >= first_day

@@ -6,26 +6,45 @@ export class FullTextIndex {
   readonly #rowOf: SqlStatement<{ row_id: number }>;
   readonly #claimRow: SqlStatement;
   readonly #freeRow: SqlStatement;
+  readonly #tokensIn: SqlStatement<{ tokens: string }>;
   readonly #insert: SqlStatement;
   readonly #delete: SqlStatement;
+  readonly #setSecureDelete: SqlStatement;
   readonly #kind: FullTextKind;
 
   constructor(db: SqlDatabase, kind: FullTextKind) {
     const { table, id } = fullTextTables[kind];
     this.#kind = kind;
     this.#rowOf = db.prepare("SELECT row_id FROM fulltext_rows WHERE kind = ? AND item_id = ?");
-    this.#claimRow = db.prepare("INSERT INTO fulltext_rows (kind, item_id) VALUES (?, ?)");
+    this.#claimRow = db.prepare(
+      "INSERT INTO fulltext_rows (kind, item_id, source_id) VALUES (?, ?, ?)",
+    );
     this.#freeRow = db.prepare("DELETE FROM fulltext_rows WHERE row_id = ?");
+    this.#tokensIn = db.prepare(`SELECT tokens FROM ${table} WHERE rowid = ?`);
     this.#insert = db.prepare(`INSERT INTO ${table} (rowid, ${id}, tokens) VALUES (?, ?, ?)`);
     this.#delete = db.prepare(`DELETE FROM ${table} WHERE rowid = ?`);
+    this.#setSecureDelete = db.prepare(
+      `INSERT INTO ${table} (${table}, rank) VALUES ('secure-delete', ?)`,
+    );
   }
 
-  /** Makes the item found by these tokens (see tokenizeForIndex), and by no earlier ones. */
-  put(itemId: string, tokens: string): void {
+  /**
+   * Makes the item found by these tokens (see tokenizeForIndex), and by no earlier ones. Taking old
+   * tokens out is what costs most, so unchanged ones stay.
+   */
+  put(itemId: string, tokens: string, sourceId: string | null = null): void {
     const existing = this.#rowOf.get(this.#kind, itemId);
-    if (existing) this.#delete.run(existing.row_id);
-    const row = existing?.row_id ?? this.#claimRow.run(this.#kind, itemId).lastInsertRowid;
+    if (existing) {
+      if (this.#tokensIn.get(existing.row_id)?.tokens === tokens) return;
+      this.#delete.run(existing.row_id);
+    }
+    const row =
+      existing?.row_id ?? this.#claimRow.run(this.#kind, itemId, sourceId).lastInsertRowid;
     this.#insert.run(row, itemId, tokens);
+  }
+
+  has(itemId: string): boolean {
+    return this.#rowOf.get(this.#kind, itemId) !== null;
   }
 
   /** The item is no longer found. */
@@ -35,8 +54,14 @@ export class FullTextIndex {
     this.#delete.run(existing.row_id);
     this.#freeRow.run(existing.row_id);
   }
-  /** None of the items is found any more. */
+
+  /**
+   * None of the items is found any more. Fast with any number of them, because their words leave the
+   * file only with the compaction that follows every deletion of records.
+   */
   removeMany(itemIds: string[]): void {
+    this.#setSecureDelete.run(0n);
     for (const itemId of itemIds) this.remove(itemId);
+    this.#setSecureDelete.run(1n);
   }
 }

@@ -1,9 +1,16 @@
 import type { MemoryEventType, ZoomLevel } from "#vocabulary";
 import { Conditions, LISTED, pageLimit } from "./conditions.ts";
 import type { SqlDatabase, SqlParameters, SqlStatement } from "./driver.ts";
-import { BOUND, FLOATING, lasting, readMemoryPage, USERS_EVENTS } from "./event-pages.ts";
+import {
+  BOUND,
+  FLOATING,
+  lasting,
+  newestEvents,
+  readMemoryPage,
+  USERS_EVENTS,
+} from "./event-pages.ts";
 import type { MemoryListQuery, MemoryPage } from "./event-pages.ts";
-import { OCCURRED_KEY, precisionsAt, VALID_FROM_KEY } from "./event-times.ts";
+import { addRange, dayOf, precisionsAt } from "./event-times.ts";
 import { FullTextIndex } from "./fulltext.ts";
 import { nowIso } from "./ids.ts";
 import { EVENTS, type MemoryEventInput, type MemoryEventRecord } from "./memory-event-records.ts";
@@ -46,16 +53,12 @@ export class SqliteMemoryStore {
   timeline(query: TimelineQuery = {}): MemoryEventRecord[] {
     const { before, after, eventType, projectId, zoom } = query;
     const conditions = new Conditions().add(`${USERS_EVENTS} AND ${BOUND}`);
-    if (before) conditions.add(`${OCCURRED_KEY} < julianday(?)`, before);
-    if (after) conditions.add(`${OCCURRED_KEY} >= julianday(?)`, after);
+    addRange(conditions, "occurred_at", { from: after, to: before });
     if (eventType) conditions.add("event_type = ?", eventType);
     if (projectId) conditions.add("project_id = ?", projectId);
     if (zoom) conditions.add(`time_precision IN ${LISTED}`, precisionsAt(zoom));
-    return this.#select(
-      `WHERE ${conditions.sql} ORDER BY ${OCCURRED_KEY} DESC, event_id DESC LIMIT ?`,
-      ...conditions.parameters,
-      pageLimit(query.limit ?? 50, 20_000),
-    );
+    const limit = pageLimit(query.limit ?? 50, 20_000);
+    return newestEvents(this.#db, "occurred_at", conditions, limit).map(({ event }) => event);
   }
 
   /** One page of the timeline, of the events without a settled time, or of those that lasted. */
@@ -94,7 +97,7 @@ export class SqliteMemoryStore {
   intervals(options: { from?: string; to?: string } = {}): MemoryEventRecord[] {
     const conditions = lasting(options);
     return this.#select(
-      `WHERE ${conditions.sql} ORDER BY ${VALID_FROM_KEY}, event_id`,
+      `WHERE ${conditions.sql} ORDER BY ${dayOf("valid_from")}, event_id`,
       ...conditions.parameters,
     );
   }

@@ -11,34 +11,23 @@ import { shortHash } from "./ids.ts";
  * superseded entities no longer count.
  */
 export class EntityNames {
-  readonly #forgetNames: SqlStatement;
-  readonly #forgetKeys: SqlStatement;
-  readonly #addName: SqlStatement;
-  readonly #addKey: SqlStatement;
-  readonly #called: SqlStatement<KnownNameRow>;
-  readonly #maybeSimilar: SqlStatement<KnownNameRow>;
+  readonly #forget: SqlStatement;
+  readonly #add: SqlStatement;
+  readonly #find: SqlStatement<KnownNameRow>;
   readonly #aliasTarget: SqlStatement<{ to_node_id: string }>;
 
   constructor(db: SqlDatabase) {
-    this.#forgetNames = db.prepare("DELETE FROM node_names WHERE node_id = ?");
-    this.#forgetKeys = db.prepare("DELETE FROM similar_name_keys WHERE node_id = ?");
-    this.#addName = db.prepare("INSERT INTO node_names (node_id, normal_name) VALUES (?, ?)");
-    this.#addKey = db.prepare(
-      "INSERT OR IGNORE INTO similar_name_keys (node_id, name_key) VALUES (?, ?)",
-    );
-    const entitiesAmong = (nodeIds: string) =>
-      db.prepare<KnownNameRow>(
-        `SELECT ${KNOWN_NAME} FROM graph_nodes WHERE node_id IN (${nodeIds})
-         AND +asset_class = 'entity' AND kind = ? AND +lifecycle_status <> 'superseded'
-         ORDER BY name, node_id LIMIT ?`,
-      );
-    this.#called = entitiesAmong(`SELECT node_id FROM node_names WHERE normal_name IN ${LISTED}`);
-    this.#maybeSimilar = entitiesAmong(
-      `SELECT node_id FROM similar_name_keys WHERE name_key IN ${LISTED}`,
+    this.#forget = db.prepare("DELETE FROM node_names WHERE node_id = ?");
+    this.#add = db.prepare("INSERT OR IGNORE INTO node_names (node_id, name_key) VALUES (?, ?)");
+    this.#find = db.prepare(
+      `SELECT ${KNOWN_NAME} FROM graph_nodes
+       WHERE node_id IN (SELECT node_id FROM node_names WHERE name_key IN ${LISTED})
+       AND +asset_class = 'entity' AND +kind = ? AND +lifecycle_status <> 'superseded'
+       ORDER BY name, node_id LIMIT ?`,
     );
     this.#aliasTarget = db.prepare(
       `SELECT to_node_id FROM graph_edges JOIN graph_nodes ON node_id = from_node_id
-       WHERE from_node_id IN (SELECT node_id FROM node_names WHERE normal_name IN ${LISTED})
+       WHERE from_node_id IN (SELECT node_id FROM node_names WHERE name_key IN ${LISTED})
          AND relation = 'alias_of' AND status = 'active'
          AND +asset_class = 'entity' AND +kind = ? AND +lifecycle_status <> 'superseded'
        ORDER BY name, node_id LIMIT 1`,
@@ -47,7 +36,7 @@ export class EntityNames {
 
   /** The entities with one of these names or aliases, by name and id. */
   called(names: readonly string[], kind: EntityKind, limit = 1000): KnownName[] {
-    return this.#called.all(JSON.stringify(names), kind, limit).map(toKnownName);
+    return this.#find.all(JSON.stringify(names), kind, limit).map(toKnownName);
   }
 
   /** The node that the first of the entities called so is known to be another name of. */
@@ -61,18 +50,16 @@ export class EntityNames {
    */
   maybeSimilar(names: readonly string[], kind: EntityKind, limit = 1000): KnownName[] {
     const keys = names.flatMap(keysToFind);
-    return this.#maybeSimilar.all(JSON.stringify(keys), kind, limit).map(toKnownName);
+    return this.#find.all(JSON.stringify(keys), kind, limit).map(toKnownName);
   }
 
   /** Keeps the names of a node that has just been written. All classes are found by exact name. */
   write(node: Pick<NodeRecord, "nodeId" | "assetClass" | "name" | "aliases">): void {
-    this.#forgetNames.run(node.nodeId);
-    this.#forgetKeys.run(node.nodeId);
-    for (const name of new Set([node.name, ...node.aliases].map(normalizeName))) {
-      if (name === "") continue;
-      this.#addName.run(node.nodeId, name);
+    this.#forget.run(node.nodeId);
+    for (const name of [node.name, ...node.aliases].map(normalizeName).filter(Boolean)) {
+      this.#add.run(node.nodeId, name);
       if (node.assetClass !== "entity") continue;
-      for (const key of keysOf(name)) this.#addKey.run(node.nodeId, key);
+      for (const key of keysOf(name)) this.#add.run(node.nodeId, key);
     }
   }
 }
@@ -80,6 +67,7 @@ export class EntityNames {
 // Similar names are found without comparing them all: the pairs of a name are dealt into groups by a
 // fixed rule, and there is one group more than pairs in which a similar name can differ. So at least
 // one group is the same in both names, and each group's digest is a key under which the name is kept.
+// Keys stand beside the names themselves: they begin with a space, which no normal form holds.
 
 const FEWEST_PAIRS = 3;
 
@@ -113,7 +101,7 @@ function keysToFind(name: string): string[] {
 function groupKeys(pairs: Set<string>, count: number): string[] {
   const groups: string[][] = Array.from({ length: count }, () => []);
   for (const pair of [...pairs].toSorted()) groups[groupOf(pair, count)]!.push(pair);
-  return groups.map((group, index) => shortHash(`${count} ${index} ${group.join(" ")}`));
+  return groups.map((group, index) => ` ${shortHash(`${count} ${index} ${group.join(" ")}`)}`);
 }
 
 /** Spreads pairs evenly, also those of successive numbers. */

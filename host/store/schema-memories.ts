@@ -152,6 +152,9 @@ CREATE TABLE IF NOT EXISTS memory_events (
 CREATE INDEX IF NOT EXISTS memory_events_occurred_idx ON memory_events (occurred_at DESC);
 CREATE INDEX IF NOT EXISTS memory_events_precision_idx ON memory_events (time_status, time_precision, occurred_at DESC);
 CREATE INDEX IF NOT EXISTS memory_events_project_idx ON memory_events (project_id);
+CREATE INDEX IF NOT EXISTS memory_events_timeline_idx ON memory_events (occurred_at DESC, time_precision)
+  WHERE subject_kind = 'self' AND lifecycle_status = 'active' AND visibility <> 'hidden'
+  AND time_status = 'bound' AND valid_from IS NULL;
 CREATE INDEX IF NOT EXISTS memory_events_subject_idx ON memory_events (subject_kind, subject_id);
 CREATE INDEX IF NOT EXISTS memory_events_supersedes_idx ON memory_events (supersedes_id) WHERE supersedes_id IS NOT NULL;
 CREATE INDEX IF NOT EXISTS memory_events_type_idx ON memory_events (event_type, occurred_at DESC);

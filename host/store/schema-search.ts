@@ -13,29 +13,23 @@ export const fullTextTables = {
 export type FullTextKind = keyof typeof fullTextTables;
 
 // fulltext_rows remembers where an item's full-text row stands: FTS5 can only scan for an unindexed
-// id. node_names holds the normal forms of a node's name and aliases, similar_name_keys what entities
-// with nearly the same name have in common (see names.ts).
+// id. A chunk's source stands there too, so that the records with a word are found without reading
+// their chunks. node_names holds what a node is found by when its name is known (see names.ts).
 export const searchTables = `
 CREATE TABLE IF NOT EXISTS fulltext_rows (
   row_id INTEGER PRIMARY KEY,
   kind TEXT NOT NULL CHECK (kind IN ('chunk', 'node', 'event')),
   item_id TEXT NOT NULL,
+  source_id TEXT,
   UNIQUE (kind, item_id)
 ) STRICT;
 
 CREATE TABLE IF NOT EXISTS node_names (
   node_id TEXT NOT NULL REFERENCES graph_nodes (node_id) ON DELETE CASCADE,
-  normal_name TEXT NOT NULL,
-  PRIMARY KEY (node_id, normal_name)
-) STRICT;
-CREATE INDEX IF NOT EXISTS node_names_name_idx ON node_names (normal_name);
-
-CREATE TABLE IF NOT EXISTS similar_name_keys (
-  node_id TEXT NOT NULL REFERENCES graph_nodes (node_id) ON DELETE CASCADE,
   name_key TEXT NOT NULL,
   PRIMARY KEY (node_id, name_key)
 ) STRICT, WITHOUT ROWID;
-CREATE INDEX IF NOT EXISTS similar_name_keys_key_idx ON similar_name_keys (name_key);
+CREATE INDEX IF NOT EXISTS node_names_key_idx ON node_names (name_key);
 `;
 
 /** Creates the missing full-text tables, set to take deleted words out of the file at once. */

@@ -23,7 +23,7 @@ export class SqliteSearchStore {
     this.#db = db;
     this.#exactNodes = db.prepare(
       `SELECT node_id FROM graph_nodes WHERE visibility <> 'hidden'
-       AND node_id IN (SELECT node_id FROM node_names WHERE normal_name = ?) ORDER BY rowid`,
+       AND node_id IN (SELECT node_id FROM node_names WHERE name_key = ?) ORDER BY rowid`,
     );
   }
 

@@ -102,8 +102,9 @@ export class SqliteSourceStore {
   #withChunksMatching(expression: string): { source_id: string }[] {
     return this.#db
       .prepare<{ source_id: string }>(
-        `SELECT DISTINCT source_id FROM source_chunks WHERE source_id IS NOT NULL AND chunk_id IN
-         (SELECT chunk_id FROM source_chunks_fts WHERE source_chunks_fts MATCH ?)`,
+        `SELECT DISTINCT source_id FROM source_chunks_fts CROSS JOIN fulltext_rows
+         ON row_id = source_chunks_fts.rowid
+         WHERE source_chunks_fts MATCH ? AND source_id IS NOT NULL`,
       )
       .all(expression);
   }

@@ -11,7 +11,6 @@ const MEMORY_TABLES = [
   "plovik_meetings",
   "fulltext_rows",
   "node_names",
-  "similar_name_keys",
   "source_captures",
   "source_chunks",
   "run_local_ids",

@@ -63,6 +63,13 @@ const EVIDENCE = recordTable<EvidenceRow>("memory_evidence", "evidenceId", {
 /** A memory together with every source that its active evidence comes from. */
 export type MemorySources = MemoryRef & { sourceIds: string[] };
 
+/** What decides which memories a reader of chunks may see. */
+export type ChunkReader = {
+  allowSoftOnly: boolean;
+  /** An outside tool also gets nothing of sensitive categories and of withheld relations. */
+  external: boolean;
+};
+
 /** What backs the contributions. An empty list of statuses means every status. */
 export class SqliteEvidenceStore {
   readonly #db: SqlDatabase;
@@ -144,6 +151,36 @@ export class SqliteEvidenceStore {
 
   listBySource(sourceId: string): EvidenceRecord[] {
     return this.#listWhere("source_id", sourceId);
+  }
+
+  /** The chunks that some memory is quoted from which this reader may not see. */
+  withheldChunkIds(chunkIds: readonly string[], reader: ChunkReader): Set<string> {
+    const { allowSoftOnly, external } = reader;
+    const withheld = allowSoftOnly ? ["restricted"] : ["restricted", "soft_only"];
+    const policy = `call_policy IN (SELECT value FROM json_each(@withheld))`;
+    const hidden = `${policy} OR visibility = 'hidden' OR (@sensitive AND sensitive_categories <> '[]')`;
+    return new Set(
+      this.#db
+        .prepare<{ chunk_id: string }>(
+          `SELECT DISTINCT chunk_id FROM memory_evidence
+           WHERE chunk_id IN (SELECT value FROM json_each(@chunkIds)) AND status = 'active'
+             AND CASE memory_kind
+               WHEN 'node' THEN EXISTS (
+                 SELECT 1 FROM graph_nodes WHERE node_id = memory_id AND (${hidden}))
+               WHEN 'event' THEN EXISTS (
+                 SELECT 1 FROM memory_events WHERE event_id = memory_id AND (${hidden}))
+               ELSE @external AND EXISTS (
+                 SELECT 1 FROM graph_edges WHERE edge_id = memory_id AND ${policy})
+             END`,
+        )
+        .all({
+          chunkIds: toJson(chunkIds),
+          withheld: toJson(withheld),
+          external,
+          sensitive: external && !allowSoftOnly,
+        })
+        .map((row) => row.chunk_id),
+    );
   }
 
   setStatus(evidenceIds: readonly string[], status: EvidenceStatus): void {

@@ -1,0 +1,78 @@
+import type { ProjectedClaim } from "#memory";
+import type { ContributionRecord, EvidenceRecord, SourceRecord } from "#store";
+import type { AssetClass } from "#vocabulary";
+import { gateClaim } from "./claim-gate.ts";
+import { withholdsSensitive, type HitContext } from "./context.ts";
+import { restrictedChunksAmong } from "./restricted-chunks.ts";
+import { isSensitiveText, sensitiveSource } from "./sensitive.ts";
+
+/** A memory as it stands in the library, with everything that supports it. */
+export type MemoryMaterial = {
+  contributions: readonly ContributionRecord[];
+  /** Only what is active. */
+  evidence: readonly EvidenceRecord[];
+  claims: readonly ProjectedClaim[];
+  /** At least those of the contributions and the evidence. */
+  sources: ReadonlyMap<string, SourceRecord>;
+};
+
+export type GatedClaims = {
+  claims: ProjectedClaim[];
+  evidence: EvidenceRecord[];
+  tags: Set<string>;
+  /** The rules that refused the other claims, in their order. */
+  refusals: string[];
+};
+
+/** The claims of a memory that this reader may see, and their evidence. */
+export function gateClaims(
+  context: HitContext,
+  { contributions, evidence, claims, sources }: MemoryMaterial,
+  assetClass?: AssetClass,
+): GatedClaims {
+  const sourceIds = new Map(contributions.map((c) => [c.contribId, c.sourceId]));
+  const evidenceOf = Map.groupBy(evidence, ({ contribId }) => contribId);
+  const restricted = restrictedChunksAmong(
+    context,
+    evidence.flatMap(({ chunkId }) => chunkId ?? []),
+  );
+  const isBlocked = ({ chunkId }: EvidenceRecord) => chunkId !== null && restricted.has(chunkId);
+  const sensitiveSources = new Set<string | null | undefined>();
+  if (withholdsSensitive(context)) {
+    for (const [id, source] of sources) if (sensitiveSource(source)) sensitiveSources.add(id);
+  }
+  const isSensitive = (claim: ProjectedClaim, evidence: readonly EvidenceRecord[]) => {
+    const texts = [claim.description, claim.assertedName, ...evidence.map(({ quote }) => quote)];
+    const itsSources = [sourceIds.get(claim.contribId), ...evidence.map((e) => e.sourceId)];
+    return (
+      itsSources.some((sourceId) => sensitiveSources.has(sourceId)) ||
+      isSensitiveText(texts.filter(Boolean).join("\n"))
+    );
+  };
+  // An outside tool loses a claim with its first withheld quote, the user's own agent with its last.
+  const isRestricted = (claim: ProjectedClaim, evidence: readonly EvidenceRecord[]) => {
+    if (!context.external) return evidence.length > 0 && evidence.every(isBlocked);
+    if (evidence.some(isBlocked)) return true;
+    return withholdsSensitive(context) && isSensitive(claim, evidence);
+  };
+
+  const gated: GatedClaims = { claims: [], evidence: [], tags: new Set(), refusals: [] };
+  for (const claim of claims) {
+    const itsEvidence = evidenceOf.get(claim.contribId) ?? [];
+    const facts = {
+      ...claim,
+      assetClass: claim.assetClass ?? assetClass,
+      fromCurrentSession: context.sessionSourceIds.has(sourceIds.get(claim.contribId) ?? ""),
+      restrictedSpan: isRestricted(claim, itsEvidence),
+    };
+    const { allowed, tag, rule } = gateClaim(facts, context);
+    if (!allowed) {
+      gated.refusals.push(rule);
+      continue;
+    }
+    gated.claims.push(claim);
+    gated.evidence.push(...itsEvidence);
+    if (tag) gated.tags.add(tag);
+  }
+  return gated;
+}

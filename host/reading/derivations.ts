@@ -1,0 +1,94 @@
+import { isBehaviorContribution } from "#memory";
+import type { ContributionRecord, NodeRecord, SqliteStoreImpl } from "#store";
+import { refused, type HitAdmission } from "./admission.ts";
+import { admitNode, withheldOutside, type NodeReading } from "./admit-node.ts";
+import type { HitContext } from "./context.ts";
+import { buildEventHit } from "./event-hit.ts";
+
+// What the system concluded from memories is only for readers that may see those memories.
+
+/** A node as this reader may see it, if the reader may also see all that it was derived from. */
+export function admitDerivedNode(context: HitContext, node: NodeRecord): HitAdmission<NodeReading> {
+  if (withheldOutside(context, node)) return refused("soft_only_off");
+  if (node.assetClass === "nav" && !topicDerivationReadable(context.store, node, context)) {
+    return refused("derivation_unreadable");
+  }
+  const rule = behaviorRefusal(context, node);
+  return rule ? refused(rule) : admitNode(context, node);
+}
+
+/**
+ * Whether the reader may see a node and, for a topic, everything that its automatic contributions were
+ * derived from; `path` holds the topics on the way to it.
+ */
+export function topicDerivationReadable(
+  store: SqliteStoreImpl,
+  node: NodeRecord,
+  context: HitContext,
+  path: ReadonlySet<string> = new Set(),
+): boolean {
+  if (path.has(node.nodeId) || !admitNode(context, node).allowed) return false;
+  if (node.assetClass !== "nav") return true;
+  const way = new Set([...path, node.nodeId]);
+  const isNodeReadable = (nodeId: string) => {
+    const input = store.graph.getNode(nodeId);
+    return input !== null && topicDerivationReadable(store, input, context, way);
+  };
+  const isEventReadable = (eventId: string) => {
+    const input = store.memory.get(eventId);
+    return input !== null && buildEventHit(context, input).allowed;
+  };
+  return store.contributions
+    .listByMemory("node", node.nodeId, ["active", "provisional"])
+    .flatMap(derivationsOf)
+    .every(
+      ({ nodeIds, eventIds }) =>
+        nodeIds.length + eventIds.length > 0 &&
+        nodeIds.every(isNodeReadable) &&
+        eventIds.every(isEventReadable),
+    );
+}
+
+type Inputs = { nodeIds: string[]; eventIds: string[] };
+
+/** What the topic graph made a contribution from; nothing for what it did not make. */
+function derivationsOf({ origin, assertion }: ContributionRecord): Inputs[] {
+  if (origin !== "system") return [];
+  const growth = assertion.attributes?.graphGrowth as { inputRefs?: Partial<Inputs> } | undefined;
+  const link = assertion.attributes?.graphLink as
+    | { phase?: string; inputRefs?: { nodeIds?: { nodeId: string }[] } }
+    | undefined;
+  const derivations: Inputs[] = [];
+  if (growth) {
+    const { nodeIds = [], eventIds = [] } = growth.inputRefs ?? {};
+    derivations.push({ nodeIds, eventIds });
+  }
+  if (link?.phase === "catalog") {
+    const nodeIds = (link.inputRefs?.nodeIds ?? []).map(({ nodeId }) => nodeId);
+    derivations.push({ nodeIds, eventIds: [] });
+  }
+  return derivations;
+}
+
+/** The rule that withholds an opinion concluded from what the user did; null when none does. */
+function behaviorRefusal(context: HitContext, node: NodeRecord): string | null {
+  const { store } = context;
+  const inferences = store.contributions
+    .listByMemory("node", node.nodeId, ["active"])
+    .filter(isBehaviorContribution);
+  for (const { assertion } of inferences) {
+    const behavior = assertion.attributes!.behavior as {
+      inputRefs: { nodeIds: string[]; evidenceIds: string[] };
+    };
+    const { nodeIds, evidenceIds } = behavior.inputRefs;
+    if (nodeIds.includes(node.nodeId)) return "behavior_cycle";
+    for (const nodeId of nodeIds) {
+      const input = store.graph.getNode(nodeId);
+      const admission = input && admitNode({ ...context, purpose: "background" }, input);
+      if (!admission?.allowed) return "behavior_input_unreadable";
+      const readable = new Set(admission.hit.evidence.map(({ evidenceId }) => evidenceId));
+      if (!evidenceIds.every((id) => readable.has(id))) return "behavior_input_unreadable";
+    }
+  }
+  return null;
+}

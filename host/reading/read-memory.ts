@@ -1,0 +1,61 @@
+import { project, type ProjectedClaim } from "#memory";
+import type { ClaimView, EvidenceView } from "#memory-tools";
+import type { MemoryEventRecord, NodeRecord } from "#store";
+import type { AssetClass } from "#vocabulary";
+import { refused, type Refusal } from "./admission.ts";
+import { gateClaims } from "./claims.ts";
+import type { HitContext } from "./context.ts";
+import { gateMemory } from "./memory-gate.ts";
+import { claimView, evidenceView } from "./views.ts";
+
+/** What one reader may see of a memory. */
+export type VisibleMemory = {
+  allowed: true;
+  tags: string[];
+  /** The different descriptions, in the order of the claims. */
+  descriptions: string[];
+  /** The first visible claim, which speaks for the memory. */
+  representative: ProjectedClaim;
+  claims: ClaimView[];
+  evidence: EvidenceView[];
+};
+
+export type MemoryRow =
+  | { memoryKind: "node"; memoryId: string; row: NodeRecord; assetClass: AssetClass }
+  | { memoryKind: "event"; memoryId: string; row: MemoryEventRecord; assetClass?: undefined };
+
+/** Passes a memory and then each of its claims through their gates. */
+export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemory | Refusal {
+  const { store, sessionSourceIds } = context;
+  const { memoryKind, memoryId, row, assetClass } = memory;
+  const contributions = store.contributions.listByMemory(memoryKind, memoryId);
+  const supporting = new Set(contributions.flatMap(({ sourceId }) => sourceId || []));
+  const ofMemory = gateMemory(
+    {
+      ...row,
+      validUntil: row.scope.validUntil ?? null,
+      fromCurrentSession: supporting.size > 0 && supporting.isSubsetOf(sessionSourceIds),
+    },
+    context,
+  );
+  if (!ofMemory.allowed) return refused(ofMemory.rule);
+
+  const evidence = store.evidence.listByMemory(memoryKind, memoryId, ["active"]);
+  const { claims } = project({ contributions, evidence, existing: row });
+  const quoted = evidence.flatMap(({ sourceId }) => sourceId ?? []);
+  const sources = store.sources.getMany([...supporting.union(new Set(quoted))]);
+  const material = { contributions, evidence, claims, sources };
+  const gated = gateClaims(context, material, assetClass);
+  const [representative] = gated.claims;
+  if (!representative) return refused(gated.refusals[0] ?? "no_visible_claim");
+
+  const descriptions = new Set(gated.claims.map(({ description }) => description));
+  return {
+    allowed: true,
+    tags: [...new Set([ofMemory.tag, ...gated.tags])].filter((tag) => tag !== null),
+    descriptions: [...descriptions].filter(Boolean),
+    representative,
+    claims: gated.claims.map((claim) => claimView(claim, sources)),
+    evidence: gated.evidence.map((item) => evidenceView(item, sources)),
+  };
+}

@@ -1,0 +1,22 @@
+import { callPolicyForText } from "#memory";
+import type { SourceRecord } from "#store";
+
+type Titled = Pick<SourceRecord, "userTitle" | "generatedTitle" | "originalFilename">;
+
+/** The title by which readers know a source. */
+export function sourceTitleOf(source: Titled | null | undefined): string | null {
+  if (!source) return null;
+  return source.userTitle || source.generatedTitle || source.originalFilename;
+}
+
+export function sensitiveSource(
+  source: (Titled & Pick<SourceRecord, "sensitiveFlags">) | null | undefined,
+): boolean {
+  if (!source) return false;
+  return source.sensitiveFlags.length > 0 || isSensitiveText(sourceTitleOf(source) ?? "");
+}
+
+/** A text with a credential or an identity number in it. */
+export function isSensitiveText(text: string): boolean {
+  return callPolicyForText(text) !== "normal";
+}

@@ -1,0 +1,56 @@
+import type { ProjectedClaim } from "#memory";
+import type { ClaimView, EvidenceView } from "#memory-tools";
+import type { EvidenceRecord, SourceRecord } from "#store";
+import { opinionStateOf } from "#vocabulary";
+import { sourceTitleOf } from "./sensitive.ts";
+
+type Sources = ReadonlyMap<string, SourceRecord>;
+
+export function evidenceView(evidence: EvidenceRecord, sources: Sources): EvidenceView {
+  const { evidenceId, kind, sourceId, contentVersion, chunkId, span, quote } = evidence;
+  const { matchStatus, speakerRole, snapshotId } = evidence;
+  return {
+    evidenceId,
+    sourceDeleted: quote?.includes("source_deleted") ?? false,
+    kind,
+    sourceId,
+    sourceTitle: sourceTitleOf(sources.get(sourceId ?? "")),
+    contentVersion,
+    chunkId,
+    span,
+    quote,
+    matchStatus,
+    speakerRole,
+    snapshotId,
+  };
+}
+
+export function claimView(claim: ProjectedClaim, sources: Sources): ClaimView {
+  const { contribId, origin, sourceId, occurredAt, provisional, description } = claim;
+  const { assertedBy, assertedName, assertedEntityId, attributionBasis } = claim;
+  const { stance, evidenceLevel, evidenceIds, validFrom, validTo, attributionAudit } = claim;
+  return {
+    contribId,
+    origin,
+    sourceId,
+    sourceTitle: sourceTitleOf(sources.get(sourceId ?? "")),
+    occurredAt,
+    assertedBy,
+    assertedName,
+    assertedEntityId,
+    attributionBasis,
+    opinionState: opinionStateOf(claim),
+    stance,
+    evidenceLevel,
+    provisional,
+    description,
+    evidenceIds,
+    validFrom,
+    validTo,
+    ...(isRecord(attributionAudit) && { attributionAudit }),
+  };
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}

@@ -1,3 +1,4 @@
+import { readFile, stat } from "node:fs/promises";
 import { Worker } from "node:worker_threads";
 import { config } from "#configuration";
 import { currentLocale, type Locale, messages } from "#language";
@@ -33,10 +34,9 @@ export async function parseUpload(file: UploadFile): Promise<ParseResult> {
   const reason = typeRefusal(file.name, file.mime);
   if (reason !== null) return { ok: false, reason };
   const settings = parseSettings();
-  if ("bytes" in file && file.bytes.length <= SMALL && !PACKED.has(extensionOf(file.name))) {
-    return parseFile(file, settings);
-  }
   try {
+    const bytes = await smallText(file);
+    if (bytes) return await parseFile({ ...file, bytes }, settings);
     const docs: ParsedDoc[] = [];
     const task: FileTask = { kind: "parse", file, settings, locale: currentLocale() };
     const result = await runTask<ParseResult>(task, (portion) => docs.push(...portion));
@@ -47,6 +47,12 @@ export async function parseUpload(file: UploadFile): Promise<ParseResult> {
     const isFull = code === "ERR_WORKER_OUT_OF_MEMORY";
     return { ok: false, reason: isFull ? text.outOfMemory : text.parseFailed(message) };
   }
+}
+
+async function smallText(file: UploadFile): Promise<Uint8Array | null> {
+  if (PACKED.has(extensionOf(file.name))) return null;
+  if ("bytes" in file) return file.bytes.length <= SMALL ? file.bytes : null;
+  return (await stat(file.path)).size <= SMALL ? readFile(file.path) : null;
 }
 
 /** The file pane's view of an original: tables as rows, a Word document as HTML. A failed reader throws. */

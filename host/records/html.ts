@@ -64,16 +64,16 @@ function withoutTags(html: string, markdown: boolean): string {
     betweenCells = isCell ? tag.isClosing : TABLE_PARTS.has(tag.name);
 
     const isInCell = tag.start < cellEnd && (tag.name === "p" || tag.name === "div");
-    if (isInCell) out.push(" ");
-    else if (tag.name === "br")
-      out.push(/^<br[\s/]*>$/i.test(html.slice(tag.start, at)) ? "\n" : "");
-    else
-      out.push(
-        (markdown ? markdownFor(tag) : plainFor(tag)) ?? (BLOCKS.has(tag.name) ? "\n\n" : ""),
-      );
+    out.push(isInCell ? " " : replacement(tag, html.slice(tag.start, at), markdown));
   }
   out.push(html.slice(at));
   return out.join("");
+}
+
+function replacement(tag: Tag, written: string, markdown: boolean): string {
+  if (tag.name === "br") return /^<br[\s/]*>$/i.test(written) ? "\n" : "";
+  const mark = markdown ? markdownFor(tag) : plainFor(tag);
+  return mark ?? (BLOCKS.has(tag.name) ? "\n\n" : "");
 }
 
 /** What stands for a tag in Markdown mode; undefined leaves it to the rule for all blocks. */

@@ -37,7 +37,7 @@ export type ParseSettings = { tableRows: number; pdfAssets: string | undefined }
 /** Reads a file of any accepted kind. Whatever a reader fails at becomes a refusal. */
 export async function parseFile(file: FileContent, settings: ParseSettings): Promise<ParseResult> {
   try {
-    return { ok: true, docs: await readDocs(file, settings) };
+    return { ok: true, docs: [await readDocs(file, settings)].flat() };
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
     const isReason = error instanceof UploadRefusal;
@@ -48,30 +48,33 @@ export async function parseFile(file: FileContent, settings: ParseSettings): Pro
   }
 }
 
-async function readDocs(file: FileContent, settings: ParseSettings): Promise<ParsedDoc[]> {
+async function readDocs(
+  file: FileContent,
+  settings: ParseSettings,
+): Promise<ParsedDoc | ParsedDoc[]> {
   const { bytes } = file;
   const extension = extensionOf(file.name);
   switch (extension) {
     case "pdf":
-      return pdfDocs(file, settings);
+      return pdfDoc(file, settings);
     case "docx":
       return finish(file, await docxToMarkdown(bytes), "markdown");
     case "xlsx":
     case "xlsm":
-      return finish(file, xlsxToText(bytes), "plain_text", { tableRows: settings.tableRows });
+      return tableDoc(file, xlsxToText(bytes), settings);
     case "zip":
       return archiveDocs(file);
     case "srt":
     case "vtt":
-      return subtitleDocs(file, extension);
+      return subtitleDoc(file, extension);
     case "json":
-      return splitExport(file, decodeText(bytes)) ?? textDocs(file, settings);
+      return splitExport(file, decodeText(bytes)) ?? textDoc(file, settings);
     default:
-      return textDocs(file, settings);
+      return textDoc(file, settings);
   }
 }
 
-function textDocs(file: FileContent, { tableRows }: ParseSettings): ParsedDoc[] {
+function textDoc(file: FileContent, settings: ParseSettings): ParsedDoc {
   const text = decodeText(file.bytes);
   switch (extensionOf(file.name)) {
     case "md":
@@ -79,35 +82,36 @@ function textDocs(file: FileContent, { tableRows }: ParseSettings): ParsedDoc[] 
       return finish(file, text, "markdown");
     case "csv":
     case "tsv":
-      return finish(file, csvToText(text), "plain_text", { tableRows });
+      return tableDoc(file, csvToText(text), settings);
     case "html":
     case "htm": {
       const page = htmlToText(text);
-      return finish(file, page.text, "plain_text", { title: page.title });
+      return finish(file, page.text, "plain_text", page.title);
     }
     default:
       return finish(file, text, "plain_text");
   }
 }
 
-/** The common end of every reader of one text. `tableRows` asks for the view of a text of tables. */
+/** The common end of every reader of one text. */
 function finish(
   { name }: FileContent,
   raw: string,
   docFormat: DocFormat,
-  options: { title?: string | null; tableRows?: number } = {},
-): ParsedDoc[] {
+  title?: string | null,
+): ParsedDoc {
   const text = raw.replace(/\r\n?/g, "\n").trim();
   if (!text) throw new UploadRefusal(messages(pipelineMessages).noReadableText);
-  const title = options.title?.trim() || stemOf(name);
-  const rows = options.tableRows;
-  const view = rows === undefined ? null : tableHeadView(text, rows);
-  const extractView = view !== null &&
-    rows !== undefined && { kind: "table_head" as const, rows, text: view };
-  return [{ filename: name, title, text, docFormat, ...(extractView && { extractView }) }];
+  return { filename: name, title: title?.trim() || stemOf(name), text, docFormat };
 }
 
-async function pdfDocs(file: FileContent, { pdfAssets }: ParseSettings): Promise<ParsedDoc[]> {
+function tableDoc(file: FileContent, table: string, { tableRows: rows }: ParseSettings): ParsedDoc {
+  const doc = finish(file, table, "plain_text");
+  const text = tableHeadView(doc.text, rows);
+  return text === null ? doc : { ...doc, extractView: { kind: "table_head", rows, text } };
+}
+
+async function pdfDoc(file: FileContent, { pdfAssets }: ParseSettings): Promise<ParsedDoc> {
   const text = messages(pipelineMessages);
   let pdf: PdfText;
   try {
@@ -120,7 +124,7 @@ async function pdfDocs(file: FileContent, { pdfAssets }: ParseSettings): Promise
     throw new UploadRefusal(text.pdfBroken, { cause: error });
   }
   if (!pdf.text.trim()) throw new UploadRefusal(pdf.pages > 0 ? text.pdfNoText : text.pdfNoPages);
-  return finish(file, pdf.text, "plain_text", { title: pdf.title });
+  return finish(file, pdf.text, "plain_text", pdf.title);
 }
 
 const depth = (name: string) => name.split("/").length;
@@ -160,11 +164,11 @@ function splitExport({ name }: FileContent, text: string): ParsedDoc[] | null {
   }));
 }
 
-function subtitleDocs({ name, bytes }: FileContent, kind: "srt" | "vtt"): ParsedDoc[] {
+function subtitleDoc({ name, bytes }: FileContent, kind: "srt" | "vtt"): ParsedDoc {
   const transcript = parseSubtitles(decodeText(bytes), kind);
   if (transcript.sentences.length === 0) {
     throw new UploadRefusal(messages(pipelineMessages).noSubtitles(kind));
   }
   const title = stemOf(name);
-  return [{ filename: name, title, ...transcriptDoc(transcript, title) }];
+  return { filename: name, title, ...transcriptDoc(transcript, title) };
 }

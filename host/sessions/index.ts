@@ -19,11 +19,8 @@ export type {
   SessionNotice,
   SessionObserver,
 } from "./manager/live-session.ts";
-export type {
-  AttachmentIngestNotice,
-  MemoryIngestNotice,
-  SessionManager,
-} from "./manager/session-manager.ts";
+export type { AttachmentIngestNotice, MemoryIngestNotice } from "./manager/ingest-cards.ts";
+export { createSessionManager, type SessionManager } from "./manager/session-manager.ts";
 export {
   KESTRILON_PLUGIN_NAME,
   type AgentDetection,

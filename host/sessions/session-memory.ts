@@ -15,10 +15,12 @@ export interface SessionMemory {
   /** What a tool's result shows of the memory; null when the tool reads none. */
   refsOf(result: { callId: string; output: unknown }): MemoryRefs | null;
   /** The running run has ended with this event. */
-  runEnded(event: SessionEventOf<"run/completed" | "run/failed" | "run/interrupted">): void;
+  runEnded(event: RunEndEvent): void;
   /** The session is no longer loaded. */
   close(): void;
 }
+
+export type RunEndEvent = SessionEventOf<"run/completed" | "run/failed" | "run/interrupted">;
 
 export type OpenSessionMemory = (session: LiveSession) => SessionMemory;
 

@@ -40,8 +40,6 @@ export interface Sessions extends Required<
   readonly loaded: Map<SessionId, LiveSession>;
   readonly loading: Map<SessionId, Promise<LiveSession>>;
   readonly observers: Set<SessionObserver>;
-  /** Run starts and compactions under way. */
-  tasks: number;
   closing: boolean;
 }
 
@@ -73,8 +71,8 @@ export interface LiveSession {
   readonly listeners: Set<SessionListener>;
   /** Window events that wait until the listeners have seen the earlier ones. */
   readonly outbox: UiEvent[][];
-  /** Something that no revision tells was sent since the last stored event. */
-  sentUnstored: boolean;
+  /** A window that has all events up to this revision, or a later one, has seen everything. */
+  completeSince: number;
 
   /** The open agent; while it is being opened, the promise alone. */
   provider: ProviderSession | null;
@@ -83,6 +81,8 @@ export interface LiveSession {
 
   /** Stops the running run. */
   abort: AbortController | null;
+  /** The run that the agent is really working on; after a stop it may lag behind. */
+  atWork: RunId | null;
   /** Settles with the last call of the agent's `run`, which may outlive its run. */
   settling: Promise<void> | null;
   /** Settles with the last run start or compaction; the next one waits for it. */

@@ -1,22 +1,57 @@
-import type {
-  AgentInfo,
-  ApprovalDecision,
-  ApprovalId,
-  Attachment,
-  FollowupId,
-  ItemId,
-  ModelCatalog,
-  RpcParams,
-  RpcResult,
-  RunId,
-  SessionHeader,
-  SessionId,
-  Snapshot,
+import { randomUUID } from "node:crypto";
+import {
+  asSessionId,
+  type AgentInfo,
+  type ApprovalDecision,
+  type ApprovalId,
+  type Attachment,
+  type FollowupId,
+  type ItemId,
+  type ModelCatalog,
+  type RpcParams,
+  type RpcResult,
+  type RunId,
+  type SessionHeader,
+  type SessionId,
+  type Snapshot,
 } from "#harness";
 import type { AppliesNextTurn } from "../provider.ts";
-import type { SessionListener, SessionObserver } from "./live-session.ts";
+import { noMemory } from "../session-memory.ts";
+import { listAgents, requireProvider } from "./agents.ts";
+import { decide } from "./approvals.ts";
+import { archive, unarchive } from "./archive.ts";
+import { setCwd } from "./change-folder.ts";
+import { deleteSession, dispose } from "./closing.ts";
+import { compact } from "./compaction.ts";
+import { createSession } from "./creation.ts";
+import {
+  attachmentCard,
+  memoryCard,
+  recordIngest,
+  type AttachmentIngestNotice,
+  type IngestCard,
+  type MemoryIngestNotice,
+} from "./ingest-cards.ts";
+import { listSessions, listUnsavedAttachments } from "./listing.ts";
+import type {
+  LiveSession,
+  SessionListener,
+  SessionManagerOptions,
+  SessionObserver,
+  Sessions,
+} from "./live-session.ts";
+import { load } from "./loading.ts";
+import { snapshotOf, subscribe } from "./log-writer.ts";
+import { abort, followup, followupEdit, followupRemove, followupSteer, steer } from "./messages.ts";
+import { isAtWork } from "./open-agent.ts";
+import { startRun } from "./run.ts";
+import { setMode, setModel } from "./settings.ts";
+import { rename } from "./titles.ts";
 
-type IngestCard = Omit<RpcParams<"session/ingest">, "sessionId">;
+interface RunOptions {
+  skill?: string | undefined;
+  attachments?: Attachment[];
+}
 
 /**
  * The only writer of agent sessions. An id that is not stored fails with `SessionNotFoundError`, and
@@ -59,11 +94,7 @@ export interface SessionManager {
   setMode(sessionId: SessionId, modeId: string): Promise<AppliesNextTurn>;
 
   /** Answers when the run has started; it goes on by itself. */
-  startRun(
-    sessionId: SessionId,
-    prompt: string,
-    options?: { skill?: string | undefined; attachments?: Attachment[] },
-  ): Promise<RunId>;
+  startRun(sessionId: SessionId, prompt: string, options?: RunOptions): Promise<RunId>;
   steer(sessionId: SessionId, text: string, attachments?: Attachment[]): Promise<void>;
   /** Queues a message for after the running run; without one it starts at once. */
   followup(sessionId: SessionId, text: string, attachments?: Attachment[]): Promise<FollowupId>;
@@ -92,16 +123,96 @@ export interface SessionManager {
   dispose(): Promise<void>;
 }
 
-/** Files that an agent queued for the memory. */
-export interface AttachmentIngestNotice extends Omit<IngestCard, "origin" | "attachments"> {
-  sessionId: string;
-  attachments: Omit<IngestCard["attachments"][number], "path">[];
+/**
+ * Opens the sessions of a library. Runs that an exit had cut short are closed first; every other session
+ * is read when it is needed.
+ */
+export async function createSessionManager(
+  options: SessionManagerOptions,
+): Promise<SessionManager> {
+  const sessions: Sessions = {
+    now: Date.now,
+    newId: randomUUID,
+    idleTimeoutMs: 600_000,
+    taskBlockReason: () => null,
+    openMemory: noMemory,
+    ...options,
+    attachments: options.attachments ?? null,
+    providers: new Map(options.providers.map((provider) => [provider.name, provider])),
+    loaded: new Map(),
+    loading: new Map(),
+    observers: new Set(),
+    closing: false,
+  };
+  await closeCutRuns(sessions);
+
+  /** The operation of one session, which is loaded for it. */
+  const on =
+    <Args extends unknown[], Result>(work: (live: LiveSession, ...args: Args) => Result) =>
+    async (sessionId: SessionId, ...args: Args): Promise<Awaited<Result>> =>
+      await work(await load(sessions, sessionId), ...args);
+
+  const recordNotice = async (sessionId: string, card: IngestCard) => {
+    const id = asSessionId(sessionId);
+    return sessions.storage.getSession(id) ? manager.recordIngest(id, card) : null;
+  };
+
+  const manager: SessionManager = {
+    observe(observer) {
+      sessions.observers.add(observer);
+      return () => sessions.observers.delete(observer);
+    },
+    subscribe: on(subscribe),
+    getSnapshot: on(snapshotOf),
+    header: on(({ header }) => header),
+
+    providerNames: () => [...sessions.providers.keys()],
+    hasActiveTasks: () => [...sessions.loaded.values()].some(isAtWork),
+    listAgents: () => listAgents(sessions),
+    models: (provider) => requireProvider(sessions, provider).models(),
+
+    listSessions: (query) => listSessions(sessions, query),
+    createSession: (input) => createSession(sessions, input),
+    rename: on(rename),
+    archive: on(archive),
+    unarchive: on(unarchive),
+    delete: on(deleteSession),
+    setCwd: on(setCwd),
+    setModel: on(setModel),
+    setMode: on(setMode),
+
+    startRun: on((live, text: string, { skill, attachments = [] }: RunOptions = {}) =>
+      startRun(live, () => ({ text, skill, attachments })),
+    ),
+    steer: on((live, text: string, attachments: Attachment[] = []) =>
+      steer(live, { text, attachments }),
+    ),
+    followup: on((live, text: string, attachments: Attachment[] = []) =>
+      followup(live, { text, attachments }),
+    ),
+    followupEdit: on(followupEdit),
+    followupRemove: on(followupRemove),
+    followupSteer: on(followupSteer),
+    abort: on((live) => abort(live)),
+    decide: on(decide),
+    compact: on(compact),
+
+    listUnsavedAttachments: (query) => listUnsavedAttachments(sessions, query),
+    recordIngest: on(recordIngest),
+    recordAttachmentIngest: (notice) => recordNotice(notice.sessionId, attachmentCard(notice)),
+    recordMemoryIngest: (notice) => recordNotice(notice.sessionId, memoryCard(notice)),
+
+    dispose: () => dispose(sessions),
+  };
+  return manager;
 }
 
-/** A text that an agent saved into the memory; "waiting" for a model to read it. */
-export interface MemoryIngestNotice {
-  sessionId: string;
-  sourceId: string;
-  title: string;
-  status: "waiting" | "done";
+/** A session whose log cannot be read stays as it is, and keeps no other from opening. */
+async function closeCutRuns(sessions: Sessions): Promise<void> {
+  for (const { sessionId } of sessions.storage.listSessions()) {
+    if (sessions.storage.runStatus(sessionId) !== "running") continue;
+    await load(sessions, sessionId).catch((error: unknown) =>
+      console.error(`[harness] session ${sessionId} could not be recovered:`, error),
+    );
+  }
 }

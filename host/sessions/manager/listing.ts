@@ -1,0 +1,81 @@
+import { setImmediate } from "node:timers/promises";
+import {
+  asSessionId,
+  type RpcParams,
+  type RpcResult,
+  type SessionActivity,
+  type SessionHeader,
+  type UnsavedAttachment,
+} from "#harness";
+import { pendingApprovals } from "./approvals.ts";
+import type { Sessions } from "./live-session.ts";
+import { currentHeader } from "./loading.ts";
+
+const DAY = 86_400_000;
+
+/** One page of the session list, read without opening any session. */
+export function listSessions(
+  sessions: Sessions,
+  { limit = 50, cursor, q, archive = "active" }: RpcParams<"session/list"> = {},
+): RpcResult<"session/list"> {
+  const stored = sessions.storage.listSessions({ limit, after: positionOf(cursor), q, archive });
+  const last = stored.length === limit ? stored.at(-1) : undefined;
+  return {
+    sessions: stored.map((header) => ({
+      ...(sessions.loaded.get(header.sessionId)?.header ?? currentHeader(sessions, header)),
+      activity: activityOf(sessions, header),
+    })),
+    nextCursor: last ? `${last.updatedAt}:${last.sessionId}` : null,
+  };
+}
+
+/** An unreadable cursor leads to the first page. */
+function positionOf(cursor: string | null | undefined) {
+  const [, updatedAt, sessionId] = /^([^:]+):(.+)$/s.exec(cursor ?? "") ?? [];
+  if (!sessionId || !Number.isFinite(Number(updatedAt))) return undefined;
+  return { updatedAt: Number(updatedAt), sessionId: asSessionId(sessionId) };
+}
+
+function activityOf({ loaded, storage }: Sessions, { sessionId }: SessionHeader): SessionActivity {
+  const live = loaded.get(sessionId);
+  if (live) {
+    const [waiting] = pendingApprovals(live);
+    return { status: live.view.run.status, waiting: waiting?.request.kind ?? null };
+  }
+  // Nothing runs in a session that isn't loaded, whatever its log was left with.
+  const status = storage.runStatus(sessionId);
+  return { status: status === "running" ? "interrupted" : status, waiting: null };
+}
+
+/** Files sent with messages and never taken into memory, newest first. */
+export async function listUnsavedAttachments(
+  { storage, now }: Sessions,
+  { sinceDays = 30, limit = 200 }: RpcParams<"attachments/unsaved"> = {},
+): Promise<RpcResult<"attachments/unsaved">> {
+  const since = now() - sinceDays * DAY;
+  const unsaved: UnsavedAttachment[] = [];
+  for (const { sessionId, title, updatedAt } of storage.listSessions()) {
+    if (updatedAt < since) break;
+    if (!storage.getSession(sessionId)) continue;
+    // A file can be sent twice: its last message counts.
+    const sent = new Map<string, UnsavedAttachment>();
+    const saved = new Set<string | null>();
+    for (const event of storage.readEvents(sessionId, {
+      types: ["message/user", "ingest/recorded"],
+    })) {
+      if (event.type === "message/user") {
+        for (const attachment of event.attachments) {
+          sent.set(attachment.id, { sessionId, sessionTitle: title, attachment, at: event.ts });
+        }
+      } else if (event.type === "ingest/recorded") {
+        for (const { attachmentId, sourceIds } of event.attachments) {
+          if (sourceIds.length > 0) saved.add(attachmentId);
+        }
+      }
+    }
+    for (const [id, item] of sent) if (!saved.has(id)) unsaved.push(item);
+    // Hundreds of logs take long enough to keep others waiting.
+    await setImmediate();
+  }
+  return { items: unsaved.toSorted((a, b) => b.at - a.at).slice(0, limit) };
+}

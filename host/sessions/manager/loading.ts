@@ -1,0 +1,87 @@
+import { setImmediate } from "node:timers/promises";
+import type { SessionHeader, SessionId } from "#harness";
+import { emptyView } from "../session-view.ts";
+import { SessionNotFoundError } from "../storage.ts";
+import { isFolderMissing, makeManagedFolder, managedFolder } from "./folders.ts";
+import type { LiveSession, Sessions } from "./live-session.ts";
+import { append, revisionOf, take } from "./log-writer.ts";
+import { closingEvents } from "./recovery.ts";
+
+/** Long enough to read fast, short enough that the window's other requests don't wait. */
+const SLICE = 500;
+
+/** The session in memory. Its log is read once, whoever asks. */
+export async function load(sessions: Sessions, sessionId: SessionId): Promise<LiveSession> {
+  if (sessions.closing) throw new SessionNotFoundError(sessionId);
+  const loaded = sessions.loaded.get(sessionId);
+  if (loaded) return loaded;
+  const running = sessions.loading.get(sessionId);
+  if (running) return running;
+  const loading = read(sessions, sessionId).finally(() => sessions.loading.delete(sessionId));
+  sessions.loading.set(sessionId, loading);
+  return loading;
+}
+
+async function read(sessions: Sessions, sessionId: SessionId): Promise<LiveSession> {
+  const stored = sessions.storage.getSession(sessionId);
+  if (!stored) throw new SessionNotFoundError(sessionId);
+  const live = newLive(sessions, stored);
+  for (;;) {
+    const events = sessions.storage.readEvents(sessionId, {
+      afterSeq: revisionOf(live),
+      limit: SLICE,
+    });
+    for (const event of events) take(live, event);
+    if (events.length < SLICE) break;
+    await setImmediate();
+    if (sessions.closing) throw new SessionNotFoundError(sessionId);
+  }
+  live.header = currentHeader(sessions, stored);
+  if (live.header.cwdManaged) makeManagedFolder(live.header.cwd);
+
+  // Nothing runs in a session that is only being loaded: an exit cut it short.
+  const closing = closingEvents(live);
+  if (closing.length > 0) append(live, closing);
+  live.memory.loaded();
+  live.completeSince = revisionOf(live);
+  sessions.loaded.set(sessionId, live);
+  return live;
+}
+
+function newLive(sessions: Sessions, header: SessionHeader): LiveSession {
+  const live: Omit<LiveSession, "memory"> = {
+    sessions,
+    id: header.sessionId,
+    header,
+    events: [],
+    view: emptyView(header),
+    listeners: new Set(),
+    outbox: [],
+    completeSince: 0,
+    provider: null,
+    opening: null,
+    idleTimer: null,
+    abort: null,
+    atWork: null,
+    settling: null,
+    turn: Promise.resolve(),
+    commands: 0,
+    streaming: new Map(),
+    pendingSteers: [],
+    closing: false,
+    closed: false,
+  };
+  return Object.assign(live, { memory: sessions.openMemory(live as LiveSession) });
+}
+
+/** A stored header as it reads now: folders may have moved, and a restored mode has to be chosen again. */
+export function currentHeader(sessions: Sessions, stored: SessionHeader): SessionHeader {
+  const folder = stored.cwdManaged ? managedFolder(sessions, stored.sessionId) : null;
+  const provider = stored.restoreModeReset ? sessions.providers.get(stored.provider) : undefined;
+  return {
+    ...stored,
+    modeId: provider?.defaultModeId ?? stored.modeId,
+    cwd: folder ?? stored.cwd,
+    cwdMissing: isFolderMissing(stored),
+  };
+}

@@ -7,8 +7,8 @@ export interface ReplyWriter {
   end(): string;
 }
 
-export const OUTPUT_TOKENS = 20;
-export const INPUT_TOKENS = 100;
+const OUTPUT_TOKENS = 20;
+const INPUT_TOKENS = 100;
 
 const argumentsText = (args: unknown) => (typeof args === "string" ? args : JSON.stringify(args));
 

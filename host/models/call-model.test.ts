@@ -1,13 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { runtimeOn } from "#test/models";
-import { fail, silence, StandInVendor } from "#test/stand-in-vendor";
+import { fail, StandInVendor } from "#test/stand-in-vendor";
 import { callModel, type ModelCall, type RetryNotice } from "./index.ts";
 
 let vendor: StandInVendor;
 beforeEach(async () => {
   vendor = await StandInVendor.start();
 });
-afterEach(() => vendor.close());
+afterEach(() => {
+  vi.useRealTimers();
+  return vendor.close();
+});
 
 const instantly = () => Promise.resolve();
 
@@ -70,10 +73,17 @@ test("what the user has seen is not asked for again", async () => {
 });
 
 test("a silent vendor ends as a time-out, and its connection closes", async () => {
-  vendor.otherwise = silence;
-  const { message, error } = await ask({ policy: { stallMs: 30, maxRetries: 1 } });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vendor.otherwise = () => {
+    vi.advanceTimersByTime(120_000);
+    return new Promise(() => {});
+  };
+  const { message, error } = await ask({ policy: { maxRetries: 1 } });
   expect(message.stopReason).toBe("error");
-  expect(error).toMatchObject({ category: "timeout", retryable: true });
+  expect(error).toMatchObject({
+    category: "timeout",
+    message: "模型 120s 没有任何输出(stall timeout)",
+  });
   expect(vendor.requests).toHaveLength(2);
   await Promise.all(vendor.requests.map(({ closed }) => closed));
 });
@@ -107,28 +117,31 @@ test("a call is cancelled while it waits to try again", async () => {
 
 test("signs of life keep a thinking model's call open, but not for ever", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  try {
-    let connection!: ReadableStreamDefaultController<Uint8Array>;
-    const body = new ReadableStream<Uint8Array>({ start: (c) => void (connection = c) });
-    const { models } = runtimeOn(vendor);
-    const fetch = () => Promise.resolve(new Response(body));
-    const asked = ask({ models: Object.assign(models, { fetch }), policy: { maxRetries: 0 } });
-    for (let minute = 0; minute < 9; minute++) {
-      await vi.advanceTimersByTimeAsync(60_000);
-      connection.enqueue(new TextEncoder().encode(": still thinking\n\n"));
-    }
-    let ended = false;
-    void asked.then(() => (ended = true));
-    await vi.advanceTimersByTimeAsync(59_000);
-    expect(ended).toBe(false);
-    await vi.advanceTimersByTimeAsync(1000);
-    expect((await asked).error).toMatchObject({
-      category: "timeout",
-      message: "模型 600s 没有任何输出(stall timeout)",
-    });
-  } finally {
-    vi.useRealTimers();
+  let connection!: ReadableStreamDefaultController<Uint8Array>;
+  const body = new ReadableStream<Uint8Array>({ start: (c) => void (connection = c) });
+  const { models } = runtimeOn(vendor);
+  const sent = Promise.withResolvers<void>();
+  const fetch = () => {
+    sent.resolve();
+    return Promise.resolve(new Response(body));
+  };
+  let ended = false;
+  const asked = ask({
+    models: Object.assign(models, { fetch }),
+    policy: { maxRetries: 0 },
+  }).finally(() => (ended = true));
+  await sent.promise;
+  for (let minute = 0; minute < 9; minute++) {
+    await vi.advanceTimersByTimeAsync(60_000);
+    connection.enqueue(new TextEncoder().encode(": still thinking\n\n"));
   }
+  await vi.advanceTimersByTimeAsync(59_000);
+  expect(ended).toBe(false);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect((await asked).error).toMatchObject({
+    category: "timeout",
+    message: "模型 600s 没有任何输出(stall timeout)",
+  });
 });
 
 test("every tool call has an id of its own", async () => {

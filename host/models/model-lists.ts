@@ -6,7 +6,7 @@ import type { Discovery } from "./vendors.ts";
 const FETCH_TIMEOUT_MS = 8000;
 
 /** The public catalogue of all vendors' models. */
-export const MODEL_CATALOG_URL = "https://models.dev/api.json";
+const MODEL_CATALOG_URL = "https://models.dev/api.json";
 
 /** A field of another type than expected counts as missing: these lists are not ours. */
 const loose = <T extends z.ZodType>(schema: T) => schema.optional().catch(undefined);
@@ -63,7 +63,7 @@ interface RequestOptions {
 }
 
 /** Fails with "HTTP " and the status when the answer is not a success. */
-export async function getJson(
+async function getJson(
   url: string,
   headers: Record<string, string>,
   { signal, fetch = globalThis.fetch }: RequestOptions = {},

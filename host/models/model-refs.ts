@@ -5,7 +5,7 @@ export interface ModelRef {
 }
 
 /** The local coding agents whose models may stand where a vendor's model does. */
-export const PIPELINE_CLI_AGENTS = ["claude", "codex"] as const;
+const PIPELINE_CLI_AGENTS = ["claude", "codex"] as const;
 export type PipelineCliAgent = (typeof PIPELINE_CLI_AGENTS)[number];
 
 export const isPipelineCliAgent = (provider: string): provider is PipelineCliAgent =>

@@ -3,8 +3,9 @@ import { z } from "zod";
 import { withLocale } from "#configuration";
 import { ModelOverflowError, TransientModelError } from "#engine";
 import { modelErrorInfo, modelFailureText } from "#harness";
-import { engineOn, TEST_KEY } from "#test/models";
+import { engineOn, runtimeOn, TEST_KEY } from "#test/models";
 import { fail, result, StandInVendor, type Script } from "#test/stand-in-vendor";
+import { createPipelineEngine } from "./index.ts";
 
 let vendor: StandInVendor;
 beforeEach(async () => {
@@ -114,4 +115,36 @@ test("an image is described, but only by a model that can see", async () => {
   expect(blind.config.vision).toBe(false);
   await expect(blind.describeImage!(image)).rejects.toThrow("vision unsupported");
   expect(vendor.requests).toHaveLength(1);
+});
+
+test("the relay learns what a call is for, other vendors don't", async () => {
+  const relay = { baseUrl: "https://relay.example/api/v1", region: "global" } as const;
+  const runtime = runtimeOn(vendor, { relay, env: { DASHSCOPE_API_KEY: TEST_KEY } });
+  await runtime.setCredential("kestrilon", "access");
+  vendor.otherwise = result({});
+  const trace = { purpose: "ingest" as const, ref: "run:1", label: "茶".repeat(200), runId: "r1" };
+  for (const ref of ["kestrilon/gpt-6.1-sol", "dashscope/qwen3.8-max"]) {
+    const model = await runtime.resolveModel(ref);
+    await createPipelineEngine({ models: runtime.models, model }).generateObject({
+      ...question,
+      trace,
+    });
+  }
+  const [toRelay, toQwen] = vendor.requests;
+  expect(toRelay).toMatchObject({
+    path: "/api/v1/chat/completions",
+    body: { reasoning_effort: "low" },
+    headers: {
+      "x-region": "global",
+      "x-kestrilon-purpose": "ingest",
+      "x-kestrilon-ref": "run:1",
+      "x-kestrilon-label": encodeURIComponent("茶".repeat(120)),
+      "x-kestrilon-run-id": "r1",
+    },
+  });
+  expect(toQwen).toMatchObject({
+    path: "/compatible-mode/v1/chat/completions",
+    body: { enable_thinking: false },
+  });
+  expect(Object.keys(toQwen!.headers).join()).not.toContain("kestrilon");
 });

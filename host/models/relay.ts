@@ -18,7 +18,7 @@ export const RELAY_DEFAULT_MODELS: Readonly<Record<RelayRegion, string>> = {
   cn: "deepseek-flash",
 };
 
-export const RELAY_TRACE_HEADERS = {
+const RELAY_TRACE_HEADERS = {
   purpose: "x-kestrilon-purpose",
   ref: "x-kestrilon-ref",
   label: "x-kestrilon-label",

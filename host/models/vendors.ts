@@ -128,7 +128,7 @@ export const BUILTIN_PROVIDERS: readonly BuiltinVendor[] = [
 ];
 
 /** Qwen's pay-as-you-go service, after the client's provider of the same models for subscribers. */
-export function dashscopeProvider(): Provider {
+function dashscopeProvider(): Provider {
   const provider = "dashscope";
   const baseUrl = "https://dashscope.aliyuncs.com/compatible-mode/v1";
   const models = clientVendors["qwen-token-plan-cn"]()

@@ -1,0 +1,48 @@
+// How long it takes to read one node with very many claims: node bench/read-node.ts [claims]
+import { buildNodeHit, hitContext } from "#reading";
+import {
+  openTestStore,
+  sampleChunk,
+  sampleContribution,
+  sampleEvidence,
+  sampleNode,
+  sampleSource,
+} from "#store";
+
+const claims = Number(process.argv[2] ?? 20_000);
+const store = openTestStore();
+const node = sampleNode();
+const memoryId = node.nodeId;
+store.transaction(() => {
+  store.graph.writeNode(node, node.name);
+  const sources = Array.from({ length: 200 }, () => sampleSource());
+  for (const source of sources) store.sources.insert(source);
+  for (let index = 0; index < claims; index++) {
+    const { sourceId } = sources[index % sources.length]!;
+    const chunk = sampleChunk({ sourceId, ordinal: index, content: `A passage, number ${index}` });
+    store.chunks.insertMany([chunk]);
+    const evidence = sampleEvidence({
+      memoryId,
+      sourceId,
+      chunkId: chunk.chunkId,
+      quote: chunk.content,
+    });
+    const { contribId, evidenceId } = evidence;
+    const assertion = { evidenceIds: [evidenceId], description: `Something, number ${index}` };
+    store.contributions.insert(sampleContribution({ contribId, memoryId, sourceId, assertion }));
+    store.evidence.insertMany([evidence]);
+  }
+});
+
+for (const external of [false, true, false]) {
+  const context = hitContext(
+    { store, sessionId: null, allowSoftOnly: false, external },
+    "background",
+    false,
+  );
+  const start = performance.now();
+  const admission = buildNodeHit(context, node);
+  const time = performance.now() - start;
+  const found = admission.allowed ? `${admission.hit.claims.length} claims` : admission.rule;
+  console.log(`${external ? "outside tool" : "own agent"}: ${found} in ${time.toFixed(0)} ms`);
+}

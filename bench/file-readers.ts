@@ -36,7 +36,7 @@ async function measure(name: string, work: () => unknown): Promise<void> {
   clearInterval(timer);
   const grown = (process.memoryUsage().rss - memory) / MB;
   console.log(
-    `${name.padEnd(34)} ${time.toFixed(0).padStart(6)} ms, longest hold ${hold.toFixed(0).padStart(5)} ms, ${grown.toFixed(0).padStart(5)} MB more`,
+    `${name.padEnd(40)} ${time.toFixed(0).padStart(6)} ms, longest hold ${hold.toFixed(0).padStart(5)} ms, ${grown.toFixed(0).padStart(5)} MB more`,
   );
 }
 
@@ -51,11 +51,12 @@ for (const round of ["cold", "warm"]) {
 }
 
 const store = openTestStore();
+const texts = { markdown: document, plain_text: oneLine, conversation_md: chat } as const;
 for (const persist of [persistChunks, persistLongText]) {
-  for (const size of [0.1, 1, 10]) {
-    const sourceId = createSource(store, { kind: "text", docFormat: "markdown" });
-    const text = document.slice(0, size * MB);
-    await measure(`${persist.name} of ${size} MB`, () => persist(store, sourceId, "u", text));
+  for (const docFormat of ["markdown", "plain_text", "conversation_md"] as const) {
+    const sourceId = createSource(store, { kind: "text", docFormat });
+    const work = () => persist(store, sourceId, "u", texts[docFormat]);
+    await measure(`${persist.name} 10 MB ${docFormat}`, work);
   }
 }
 

@@ -144,7 +144,7 @@ function withStreamedText(live: LiveSession, item: TranscriptItem): TranscriptIt
 export function subscribe(
   live: LiveSession,
   listener: SessionListener,
-  { from }: { from?: number } = {},
+  { from }: { from?: number | undefined } = {},
 ): () => void {
   const hasSeenAll = from !== undefined && from >= live.completeSince && from <= revisionOf(live);
   if (!hasSeenAll) listener([{ type: "snapshot", snapshot: snapshotOf(live) }]);

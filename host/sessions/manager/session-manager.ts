@@ -67,7 +67,7 @@ export interface SessionManager {
   subscribe(
     sessionId: SessionId,
     listener: SessionListener,
-    options?: { from?: number },
+    options?: { from?: number | undefined },
   ): Promise<() => void>;
   getSnapshot(sessionId: SessionId): Promise<Snapshot>;
   header(sessionId: SessionId): Promise<SessionHeader>;

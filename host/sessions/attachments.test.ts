@@ -1,0 +1,89 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { asSessionId, type Attachment } from "#harness";
+import {
+  AttachmentStore,
+  canInlineImage,
+  loadInlineImages,
+  safeFilename,
+  withAttachments,
+} from "#sessions";
+
+const chat = asSessionId("chat");
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "attachments-"));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+test("a file is kept with its name, whatever the name is", async () => {
+  const store = new AttachmentStore(folder);
+  const names = [
+    "a/b:c?.txt",
+    " .. ",
+    "  ",
+    "meta.json",
+    "Text.MD",
+    "合".repeat(200) + ".pdf",
+    "😀".repeat(150),
+  ];
+  for (const name of names) {
+    const attachment = await store.put(chat, { name, mime: "", bytes: Buffer.from(name) });
+    const path = store.path(chat, attachment);
+    expect(readFileSync(path, "utf8")).toBe(name);
+    expect(await store.get(chat, attachment.id)).toEqual(attachment);
+    expect(statSync(path).mode & 0o777).toBe(0o600);
+  }
+  expect(names.slice(0, 5).map(safeFilename)).toEqual([
+    "a_b_c_.txt",
+    "file",
+    "file",
+    "_meta.json",
+    "_Text.MD",
+  ]);
+  expect(await store.get(chat, "..")).toBeNull();
+  await store.removeSession(chat);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test("an agent is told where files lie, and what it cannot read", async () => {
+  const store = new AttachmentStore(folder, {
+    extractText: async ({ name }) => {
+      if (name === "scan.pdf") throw new Error("no text");
+      return name === "report.pdf" ? "the text" : " ";
+    },
+  });
+  const put = async (name: string, mime = "application/pdf", bytes = Buffer.alloc(1536)) => {
+    const attachment = await store.put(chat, { name, mime, bytes });
+    const textPath = store.textPath(chat, attachment);
+    return {
+      ...attachment,
+      path: store.path(chat, attachment),
+      ...(name === "report.pdf" ? { textPath } : {}),
+    };
+  };
+  const report = await put("report.pdf");
+  const scan = await put("scan.pdf");
+  const photo = await put("photo.png", "image/png", Buffer.from("png"));
+  const [, ...lines] = withAttachments("  ", [report, scan, photo]).split("\n");
+  expect(readFileSync(report.textPath ?? "", "utf8")).toBe("the text");
+  expect(lines).toEqual([
+    `- ${report.path} (文件 application/pdf, 2 KB);文字已提取到 ${report.textPath},请读它,不必再解析原文件`,
+    expect.stringMatching(/scan\.pdf .*未能提取出文字/),
+    expect.stringMatching(/photo\.png \(图片 image\/png, 3 B, 图片本身已附在消息中\)$/),
+  ]);
+  const gone = { ...photo, path: `${photo.path}.gone` };
+  expect(await loadInlineImages([gone, report, photo])).toEqual([
+    { mime: "image/png", data: Buffer.from("png").toString("base64") },
+  ]);
+});
+
+test.each([
+  ["image/png", 5 * 1024 * 1024, true],
+  ["image/png", 5 * 1024 * 1024 + 1, false],
+  ["image/heic", 1, false],
+])("whether a model is given an image itself: %s of %i bytes", (mime, size, isGiven) => {
+  expect(canInlineImage({ kind: "image", mime, size } as Attachment)).toBe(isGiven);
+});

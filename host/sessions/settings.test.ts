@@ -1,0 +1,167 @@
+import { existsSync, mkdirSync, realpathSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { SessionId } from "#harness";
+import { openSessions } from "#test/session-harness";
+
+let sessions: Awaited<ReturnType<typeof openSessions>>;
+let chat: SessionId;
+
+beforeEach(async () => {
+  let now = 1000;
+  sessions = await openSessions({ now: () => (now += 1000) });
+  chat = (await sessions.manager.createSession({ provider: "kestrilon" })).sessionId;
+});
+afterEach(() => sessions.remove());
+
+const projectFolder = () => {
+  const project = join(realpathSync(sessions.folder), "project");
+  mkdirSync(project, { recursive: true });
+  return project;
+};
+const runOnce = async (prompt = "question") => {
+  await sessions.manager.startRun(chat, prompt);
+  (await sessions.agent.nextRun()).end();
+  await sessions.settled();
+};
+
+test("a chat can change its folder until its first run, and again when the folder is gone", async () => {
+  const { manager, agent } = sessions;
+  const own = (await manager.header(chat)).cwd;
+  expect(own).toBe(join(realpathSync(sessions.folder), "workspace", chat));
+  await expect(manager.setCwd(chat, join(own, "missing"))).rejects.toMatchObject({
+    code: "cwd_missing",
+  });
+
+  const project = projectFolder();
+  await manager.setCwd(chat, project);
+  expect(existsSync(own)).toBe(false);
+  await runOnce();
+  await expect(manager.setCwd(chat, null)).rejects.toMatchObject({ code: "cwd_locked" });
+
+  rmSync(project, { recursive: true });
+  await expect(manager.startRun(chat, "more")).rejects.toMatchObject({ code: "cwd_missing" });
+  expect((await manager.header(chat)).cwdMissing).toBe(true);
+  const header = await manager.setCwd(chat, null);
+  expect(header).toMatchObject({
+    cwd: own,
+    cwdManaged: true,
+    cwdMissing: false,
+    contextGeneration: 1,
+  });
+  expect(agent.log.at(-1)).toBe("dispose");
+  await runOnce();
+});
+
+test("a queued message waits for its missing folder", async () => {
+  const project = projectFolder();
+  await sessions.manager.setCwd(chat, project);
+  rmSync(project, { recursive: true });
+  const logged = vi.spyOn(console, "error").mockReturnValue();
+  await sessions.manager.followup(chat, "later");
+  await sessions.settled();
+  expect(logged).toHaveBeenCalledOnce();
+  logged.mockRestore();
+  const { run } = await sessions.manager.getSnapshot(chat);
+  expect([run.status, run.queued[0]?.text]).toEqual(["idle", "later"]);
+});
+
+test("modes and models change header and log once, and what a run has chosen survives a restart", async () => {
+  const { manager } = sessions;
+  expect(await manager.setMode(chat, "ask")).toEqual({ appliesNextTurn: false });
+  await expect(manager.setMode(chat, "none")).rejects.toMatchObject({ code: "mode_not_found" });
+  await manager.setMode(chat, "free");
+  await manager.setModel(chat, "vendor/model", null);
+  await manager.setModel(chat, "vendor/model", null);
+  expect(sessions.log(chat)).toEqual([
+    "session/created",
+    "session/mode-changed",
+    "session/model-changed",
+  ]);
+  sessions = await sessions.restart();
+  const header = await sessions.manager.header(chat);
+  expect(header).toMatchObject({ modeId: "free", model: "vendor/model" });
+});
+
+test("a chat at rest is archived as it is; one with work left is not", async () => {
+  const { manager } = sessions;
+  await manager.startRun(chat, "question");
+  await expect(manager.archive(chat)).rejects.toMatchObject({ code: "session_busy" });
+  (await sessions.agent.nextRun()).end();
+  await sessions.settled();
+  const archived = await manager.archive(chat);
+  expect(await manager.archive(chat)).toEqual(archived);
+  expect(manager.listSessions().sessions).toEqual([]);
+  await expect(manager.followup(chat, "more")).rejects.toMatchObject({ code: "session_archived" });
+  await manager.unarchive(chat);
+  expect(manager.listSessions().sessions).toHaveLength(1);
+});
+
+const file = (name: string) => ({
+  attachmentId: null,
+  name,
+  mime: "",
+  size: 1,
+  kind: "file" as const,
+  sourceIds: ["s"],
+  path: null,
+});
+
+test("only an untitled chat is named by its first message or its uploads", async () => {
+  const { manager } = sessions;
+  const card = {
+    origin: "upload" as const,
+    title: "",
+    jobId: null,
+    sources: [],
+    duplicates: [],
+    rejected: [],
+    note: null,
+    attachments: [file("会议 记录.v2.docx"), file("b.txt")],
+  };
+  await manager.recordIngest(chat, card);
+  await runOnce("a prompt");
+  expect((await manager.header(chat)).title).toBe("会议 记录.v2 +1 个文件整理");
+  await manager.rename(chat, "  my \n  title ");
+  await manager.rename(chat, "  ");
+  await manager.recordIngest(chat, card);
+  expect((await manager.header(chat)).title).toBe("my title");
+  const notice = { sessionId: "gone", sourceId: "s", title: "t", status: "done" } as const;
+  expect(await manager.recordMemoryIngest(notice)).toBeNull();
+});
+
+test("pages of the list follow each other, and a broken cursor leads to the first", async () => {
+  const { manager } = sessions;
+  const second = (await manager.createSession({ provider: "kestrilon" })).sessionId;
+  const third = (await manager.createSession({ provider: "kestrilon" })).sessionId;
+  const page = (cursor?: string | null) => {
+    const { sessions: rows, nextCursor } = manager.listSessions({ limit: 2, cursor });
+    return { ids: rows.map(({ sessionId }) => sessionId), nextCursor };
+  };
+  const first = page();
+  expect(first.ids).toEqual([third, second]);
+  expect(page(first.nextCursor)).toEqual({ ids: [chat], nextCursor: null });
+  expect(page("x:y").ids).toEqual(first.ids);
+});
+
+test("a file counts as unsaved once, until a card says where it went", async () => {
+  const { manager, attachments } = sessions;
+  const upload = (name: string) =>
+    attachments.put(chat, { name, mime: "text/plain", bytes: Buffer.from(name) });
+  const [resent, saved] = [await upload("resent.txt"), await upload("saved.txt")];
+  await manager.startRun(chat, "one", { attachments: [resent, saved] });
+  await manager.abort(chat);
+  await manager.startRun(chat, "two", { attachments: [resent, saved] });
+  await manager.recordAttachmentIngest({
+    sessionId: chat,
+    title: "t",
+    jobId: "j",
+    sources: [{ sourceId: "s", title: "t" }],
+    duplicates: [],
+    rejected: [],
+    note: null,
+    attachments: [{ ...saved, attachmentId: saved.id, sourceIds: ["s"] }],
+  });
+  const { items } = await manager.listUnsavedAttachments();
+  expect(items.map(({ attachment }) => attachment.name)).toEqual(["resent.txt"]);
+});

@@ -39,7 +39,7 @@ export function topicDerivationReadable(
     return input !== null && buildEventHit(context, input).allowed;
   };
   return store.contributions
-    .listByMemory("node", node.nodeId, ["active", "provisional"])
+    .listConclusions("node", node.nodeId, ["active", "provisional"])
     .flatMap(derivationsOf)
     .every(
       ({ nodeIds, eventIds }) =>
@@ -52,8 +52,7 @@ export function topicDerivationReadable(
 type Inputs = { nodeIds: string[]; eventIds: string[] };
 
 /** What the topic graph made a contribution from; nothing for what it did not make. */
-function derivationsOf({ origin, assertion }: ContributionRecord): Inputs[] {
-  if (origin !== "system") return [];
+function derivationsOf({ assertion }: ContributionRecord): Inputs[] {
   const growth = assertion.attributes?.graphGrowth as { inputRefs?: Partial<Inputs> } | undefined;
   const link = assertion.attributes?.graphLink as
     | { phase?: string; inputRefs?: { nodeIds?: { nodeId: string }[] } }
@@ -74,7 +73,7 @@ function derivationsOf({ origin, assertion }: ContributionRecord): Inputs[] {
 function behaviorRefusal(context: HitContext, node: NodeRecord): string | null {
   const { store } = context;
   const inferences = store.contributions
-    .listByMemory("node", node.nodeId, ["active"])
+    .listConclusions("node", node.nodeId, ["active"])
     .filter(isBehaviorContribution);
   for (const { assertion } of inferences) {
     const behavior = assertion.attributes!.behavior as {

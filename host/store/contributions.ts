@@ -125,6 +125,7 @@ export class SqliteContributionStore {
   readonly #db: SqlDatabase;
   readonly #insert: SqlStatement;
   readonly #byMemory: SqlStatement;
+  readonly #conclusions: SqlStatement;
   readonly #updateAssertion: SqlStatement;
   readonly #insertReferences: SqlStatement;
   readonly #forgetReferences: SqlStatement;
@@ -135,6 +136,12 @@ export class SqliteContributionStore {
     this.#byMemory = db.prepare(
       `SELECT * FROM memory_contributions
        WHERE memory_kind = @memoryKind AND memory_id = @memoryId AND ${statusFilter}
+       ORDER BY created_at, rowid`,
+    );
+    this.#conclusions = db.prepare(
+      `SELECT * FROM memory_contributions
+       WHERE memory_kind = @memoryKind AND memory_id = @memoryId AND origin = 'system'
+         AND ${statusFilter}
        ORDER BY created_at, rowid`,
     );
     this.#updateAssertion = db.prepare(
@@ -166,6 +173,17 @@ export class SqliteContributionStore {
     statuses?: readonly ContributionStatus[],
   ): ContributionRecord[] {
     return this.#byMemory
+      .all({ memoryKind, memoryId, statuses: statusParameter(statuses) })
+      .map(CONTRIBUTIONS.toRecord);
+  }
+
+  /** What the system itself concluded about a memory. */
+  listConclusions(
+    memoryKind: MemoryKind,
+    memoryId: string,
+    statuses?: readonly ContributionStatus[],
+  ): ContributionRecord[] {
+    return this.#conclusions
       .all({ memoryKind, memoryId, statuses: statusParameter(statuses) })
       .map(CONTRIBUTIONS.toRecord);
   }

@@ -2,8 +2,9 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { SessionHeader, type EventBodyInput } from "#harness";
-import { emptyView, fold, SqliteSessionStorage } from "#sessions";
+import { setImmediate } from "node:timers/promises";
+import { asSessionId, SessionHeader, type EventBodyInput } from "#harness";
+import { createSessionManager, emptyView, fold, SqliteSessionStorage } from "#sessions";
 
 const SESSIONS = 300;
 const EVENTS = 200_000;
@@ -19,6 +20,7 @@ try {
   storage.close();
   const reopened = new SqliteSessionStorage(join(folder, "harness.db"));
   measure(reopened);
+  await measureManager(reopened);
   reopened.close();
 } finally {
   rmSync(folder, { recursive: true });
@@ -39,6 +41,8 @@ function writeSession(storage: SqliteSessionStorage, index: number, events: numb
   storage.createSession(header);
   const bodies: EventBodyInput[] = [];
   for (let run = 0; bodies.length < events; run++) bodies.push(...runEvents(`run-${run}`));
+  // Every hundredth run was cut short by an exit.
+  if (index % 100 === 1) bodies.push({ type: "run/started", runId: "cut", prompt: "" });
   storage.append(header.sessionId, bodies, index);
 }
 
@@ -124,6 +128,42 @@ function measure(storage: SqliteSessionStorage): void {
     }
   });
   console.log(`  longest slice of ${SLICE}: ${longest.toFixed(1)} ms`);
+}
+
+async function measureManager(storage: SqliteSessionStorage): Promise<void> {
+  const manager = await watched("start", () =>
+    createSessionManager({ storage, providers: [], defaultCwd: folder }),
+  );
+  const longest = asSessionId("session-0");
+  const snapshot = await watched("open the longest session", () => manager.getSnapshot(longest));
+  console.log(`  ${snapshot.transcript.length} items`);
+  await watched("take its snapshot again", () => manager.getSnapshot(longest));
+  await watched("list unsaved attachments", () =>
+    manager.listUnsavedAttachments({ sinceDays: 100_000 }),
+  );
+  await manager.dispose();
+}
+
+/** How long it took, and for how long nothing else could happen meanwhile. */
+async function watched<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
+  let longest = 0;
+  let last = performance.now();
+  const tick = () => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  };
+  const timer = setInterval(tick, 0);
+  await setImmediate();
+  last = performance.now();
+  const start = last;
+  const result = await work();
+  tick();
+  clearInterval(timer);
+  console.log(
+    `${name}: ${(performance.now() - start).toFixed(1)} ms, event loop held for at most ${longest.toFixed(1)} ms`,
+  );
+  return result;
 }
 
 function time(name: string, work: () => number): void {

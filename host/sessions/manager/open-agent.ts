@@ -3,7 +3,6 @@ import type { Attachment } from "#harness";
 import type { ResolvedAttachment } from "../attachment-notes.ts";
 import { refusal } from "../errors.ts";
 import type { ProviderSession } from "../provider.ts";
-import { SessionNotFoundError } from "../storage.ts";
 import { requireProvider } from "./agents.ts";
 import type { LiveSession } from "./live-session.ts";
 import { runningRun } from "./log-writer.ts";
@@ -26,10 +25,6 @@ async function open(live: LiveSession): Promise<ProviderSession> {
     events: () => live.events,
     attachmentPath: (attachment) => resolveAttachment(live, attachment).path,
   });
-  if (live.closing) {
-    await dispose(agent);
-    throw new SessionNotFoundError(live.id);
-  }
   live.provider = agent;
   return agent;
 }

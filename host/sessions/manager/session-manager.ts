@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
 import {
   asSessionId,
   type AgentInfo,
@@ -211,6 +212,7 @@ export async function createSessionManager(
 async function closeCutRuns(sessions: Sessions): Promise<void> {
   for (const { sessionId } of sessions.storage.listSessions()) {
     if (sessions.storage.runStatus(sessionId) !== "running") continue;
+    await setImmediate();
     await load(sessions, sessionId).catch((error: unknown) =>
       console.error(`[harness] session ${sessionId} could not be recovered:`, error),
     );

@@ -96,6 +96,19 @@ test.each([
   },
 );
 
+test("whom the user settled as the holder, no reference of the model's replaces", () => {
+  const store = openTestStore();
+  const settled = { assertedBy: "user", assertedName: null, assertedEntityId: null };
+  store.settings.set(sourceAttributionKey("source_1", { assertedName: "author" })!, settled);
+  const person = { id: "p1", assetClass: "entity", kind: "person", name: "林岚" };
+  const opinion = { id: "a1", assetClass: "cognition", kind: "opinion", name: "秋天最好" };
+  const assets = [{ ...opinion, assertedRef: "p1", evidence: [{ quote: TEXT }] }, person];
+  const { runId } = stagedRun(store, [{ text: TEXT, assets }], DOCUMENT);
+  const [nodeId] = publishRun(store, runId).result![0]!.nodeIds;
+  const node = store.graph.getNode(nodeId!);
+  expect(node).toMatchObject({ assertedBy: "user", assertedEntityId: null });
+});
+
 const estimate = (content: number, attribution: number) => ({
   classification: {
     content: { knowledge: content, opinion: content, memory: 0 },

@@ -227,6 +227,24 @@ test("another description waits for a decision whether it only restates the firs
   expect(said[0]!.assertion.evidenceIds).toHaveLength(2);
 });
 
+test("a statement is the same in a later window, whichever way its holder is named", () => {
+  const store = openTestStore();
+  const text = "林岚觉得秋天最好。";
+  const opinions = ["a2", "林岚", "w0:a2"].map((assertedRef) => ({
+    ...claim("a1", "秋天最好", "秋天最好", { assertedBy: "other_person", assertedRef }),
+    assetClass: "cognition",
+    kind: "opinion",
+  }));
+  const windows = opinions.map((opinion) => ({ text, assets: [opinion] as object[] }));
+  windows[0]!.assets.push(person("a2", "林岚", "林岚"));
+  const { runId } = stagedRun(store, windows);
+  publishRun(store, runId);
+  expect(nodeNamed(store, "秋天最好").assertedEntityId).toBe(nodeNamed(store, "林岚").nodeId);
+  expect(contributionsTo(store, "秋天最好")).toMatchObject([
+    { assertion: { evidenceIds: { length: 3 } } },
+  ]);
+});
+
 test("statements that share no more than an alias stay apart", () => {
   const store = openTestStore();
   const text = "预写日志和共享缓存。";

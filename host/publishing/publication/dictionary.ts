@@ -2,6 +2,7 @@ import type { DictionaryDraft } from "#model-results";
 import { shortHash, type DictionaryCandidate, type DictionaryEntry, type NodeRecord } from "#store";
 import { normalizeName } from "#text";
 import { EntityKind, type DictionaryReferentKind } from "#vocabulary";
+import { union } from "./saying.ts";
 import type { WindowPublication } from "./window-publication.ts";
 
 const MOST_CANDIDATES = 3;
@@ -95,8 +96,10 @@ function candidatesOf(
     };
     const key = keyOf(candidate);
     if (!candidate.label || candidates.has(key)) continue;
-    const before = stored?.candidates.find((each) => keyOf(each) === key)?.sourceIds ?? [];
-    const sourceIds = [...new Set([...before, window.run.run.sourceId])];
+    const known = stored?.candidates.find((each) => keyOf(each) === key);
+    // Without sources of its own, a candidate belongs to the record in which the word was met.
+    const sources = known ? (known.sourceIds ?? [stored?.confirmedFrom]) : [];
+    const sourceIds = union(sources, [window.run.run.sourceId]).filter((id) => id != null);
     candidates.set(key, { ...candidate, sourceIds });
   }
   return [...candidates.values()].slice(0, MOST_CANDIDATES);

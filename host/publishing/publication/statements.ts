@@ -38,7 +38,7 @@ export class RunStatements {
     const found =
       this.#named.get(keyOf(asset.name)) ??
       (referredId ? this.onNode(referredId).find(isSameKind) : undefined) ??
-      byName(asset.name) ??
+      this.#onceNamed.get(keyOf(asset.name)) ??
       this.#aliased.get(keyOf(asset.name)) ??
       // An alias never meets an alias: two things may go by the same short name.
       asset.aliases.map(byName).find(Boolean);

@@ -2,6 +2,7 @@ import { parseJson, toJson } from "./columns.ts";
 import { LISTED } from "./conditions.ts";
 import type { SqlDatabase } from "./driver.ts";
 import { nowIso } from "./ids.ts";
+import { holdsQuotes } from "./schema-check.ts";
 
 /** Stands for every quotation of a deleted record. Readers know it by the text "source_deleted" inside. */
 export const DELETED_SOURCE_QUOTE = "■■■（原文已删 · source_deleted）";
@@ -92,7 +93,8 @@ function scrubTexts(
   isMeant: (text: string, memory: string) => boolean,
 ): void {
   const rows = db.prepare<{ id: number; text: string; memory: string }>(
-    `SELECT rowid AS id, ${column} AS text, memory_kind || memory_id AS memory FROM ${table}`,
+    `SELECT rowid AS id, ${column} AS text, memory_kind || memory_id AS memory
+     FROM ${table} WHERE ${holdsQuotes(column)}`,
   );
   const changed: [text: string, rowId: number][] = [];
   for (const { id, text, memory } of rows.iterate()) {

@@ -151,6 +151,8 @@ CREATE TABLE IF NOT EXISTS memory_events (
 ) STRICT;
 CREATE INDEX IF NOT EXISTS memory_events_occurred_idx ON memory_events (occurred_at DESC);
 CREATE INDEX IF NOT EXISTS memory_events_precision_idx ON memory_events (time_status, time_precision, occurred_at DESC);
+CREATE INDEX IF NOT EXISTS memory_events_supersedes_idx ON memory_events (supersedes_id)
+  WHERE supersedes_id IS NOT NULL;
 CREATE INDEX IF NOT EXISTS memory_events_project_idx ON memory_events (project_id);
 CREATE INDEX IF NOT EXISTS memory_events_timeline_idx ON memory_events (occurred_at DESC, time_precision)
   WHERE subject_kind = 'self' AND lifecycle_status = 'active' AND visibility <> 'hidden'
@@ -179,4 +181,5 @@ CREATE TABLE IF NOT EXISTS graph_events (
   created_at TEXT NOT NULL
 ) STRICT;
 CREATE INDEX IF NOT EXISTS graph_events_created_idx ON graph_events (created_at DESC);
+CREATE INDEX IF NOT EXISTS graph_events_source_idx ON graph_events (source_id);
 `;

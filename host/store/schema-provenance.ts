@@ -12,7 +12,7 @@ import {
   OperationStatus,
   SpeakerRole,
 } from "#vocabulary";
-import { among } from "./schema-check.ts";
+import { among, holdsQuotes } from "./schema-check.ts";
 
 /** How each memory came to be and how it changed. Rows name each other by plain ids: the stores remove what depends. */
 export const provenanceTables = `
@@ -36,6 +36,8 @@ CREATE INDEX IF NOT EXISTS memory_contributions_run_idx ON memory_contributions 
 CREATE INDEX IF NOT EXISTS memory_contributions_source_idx ON memory_contributions (source_id);
 CREATE INDEX IF NOT EXISTS memory_contributions_system_idx ON memory_contributions (memory_kind)
   WHERE origin = 'system';
+CREATE INDEX IF NOT EXISTS memory_contributions_quoting_idx ON memory_contributions (contrib_id)
+  WHERE ${holdsQuotes("assertion_json")};
 
 -- Which nodes and contributions an assertion refers to, so that a merge finds them without reading every assertion.
 CREATE TABLE IF NOT EXISTS contribution_references (
@@ -56,6 +58,8 @@ CREATE TABLE IF NOT EXISTS memory_versions (
   created_at TEXT NOT NULL
 ) STRICT;
 CREATE INDEX IF NOT EXISTS memory_versions_memory_idx ON memory_versions (memory_kind, memory_id, revision DESC);
+CREATE INDEX IF NOT EXISTS memory_versions_quoting_idx ON memory_versions (version_id)
+  WHERE ${holdsQuotes("projection_json")};
 
 CREATE TABLE IF NOT EXISTS memory_evidence (
   evidence_id TEXT NOT NULL PRIMARY KEY,

@@ -12,6 +12,7 @@ export {
   type AttachmentUpload,
 } from "./attachment-store.ts";
 export { argumentsHash, canonicalJson } from "./canonical-json.ts";
+export { createHarnessFetchHandler, type HarnessHandlerOptions } from "./endpoint/handler.ts";
 export { ProviderNotFoundError, refusal, RunStateError, SteerTurnEndedError } from "./errors.ts";
 export type {
   SessionListener,

@@ -46,7 +46,7 @@ import { snapshotOf, subscribe } from "./log-writer.ts";
 import { abort, followup, followupEdit, followupRemove, followupSteer, steer } from "./messages.ts";
 import { isAtWork } from "./open-agent.ts";
 import { startRun } from "./run.ts";
-import { setMode, setModel } from "./settings.ts";
+import { setMode, setModel, setSoftOnly } from "./settings.ts";
 import { rename } from "./titles.ts";
 
 interface RunOptions {
@@ -93,6 +93,7 @@ export interface SessionManager {
     thinkingOptionId: string | null,
   ): Promise<AppliesNextTurn>;
   setMode(sessionId: SessionId, modeId: string): Promise<AppliesNextTurn>;
+  setSoftOnly(sessionId: SessionId, allowed: boolean): Promise<void>;
 
   /** Answers when the run has started; it goes on by itself. */
   startRun(sessionId: SessionId, prompt: string, options?: RunOptions): Promise<RunId>;
@@ -181,6 +182,7 @@ export async function createSessionManager(
     setCwd: on(setCwd),
     setModel: on(setModel),
     setMode: on(setMode),
+    setSoftOnly: on(setSoftOnly),
 
     startRun: on((live, text: string, { skill, attachments = [] }: RunOptions = {}) =>
       startRun(live, () => ({ text, skill, attachments })),

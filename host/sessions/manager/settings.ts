@@ -37,6 +37,12 @@ export function applyMode(live: LiveSession, modeId: string): void {
   broadcastHeader(live);
 }
 
+/** Whether the session may read memories that the user keeps for reference only. */
+export function setSoftOnly(live: LiveSession, allowed: boolean): void {
+  if (allowed === live.view.run.softOnlyAllowed) return;
+  append(live, [{ type: "memory/soft-only-allowed", allowed }]);
+}
+
 /** Nothing before this point reaches the agent any more. */
 export function crossBoundary(
   live: LiveSession,

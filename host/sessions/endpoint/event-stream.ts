@@ -1,0 +1,103 @@
+import type { SessionId, Snapshot, UiEvent } from "#harness";
+import type { SessionManager } from "../manager/session-manager.ts";
+
+/** How far a window may lag behind, its snapshot not counted, before it has to come back for a new one. */
+const MAX_BACKLOG = 32 * 1024 * 1024;
+const SNAPSHOT_PIECE = 64 * 1024;
+
+export interface EventStreamOptions {
+  /** The last revision up to which the window has seen everything. */
+  from: number | undefined;
+  /** Fires when the window has gone. */
+  signal: AbortSignal;
+  heartbeatMs: number;
+}
+
+/** Tells a window all that happens in a session, for as long as it listens. */
+export async function eventStream(
+  manager: SessionManager,
+  sessionId: SessionId,
+  { from, signal, heartbeatMs }: EventStreamOptions,
+): Promise<Response> {
+  const { readable, writable } = new TextEncoderStream();
+  const writer = writable.getWriter();
+  const waiting: { pieces: Iterable<string>; size: number }[] = [];
+  let backlog = 0;
+  let isWriting = false;
+
+  function send(pieces: Iterable<string>, size = 0): void {
+    waiting.push({ pieces, size });
+    backlog += size;
+    if (backlog > MAX_BACKLOG) end();
+    else if (!isWriting) write().catch(() => {});
+  }
+
+  /** The window takes each piece before the next one is made. */
+  async function write(): Promise<void> {
+    isWriting = true;
+    for (let next = waiting.shift(); next; next = waiting.shift()) {
+      for (const piece of next.pieces) await writer.write(piece);
+      backlog -= next.size;
+    }
+    isWriting = false;
+  }
+
+  const end = () => void writer.abort().catch(() => {});
+
+  send(["retry: 1000\n\n"]);
+  const stop = await manager.subscribe(
+    sessionId,
+    (events) => {
+      const [first] = events;
+      if (first?.type === "snapshot") send(snapshotFrame(first.snapshot));
+      else {
+        const text = framesOf(events);
+        send([text], Buffer.byteLength(text));
+      }
+    },
+    { from },
+  );
+  const heartbeat = setInterval(() => send([": ping\n\n"]), heartbeatMs).unref();
+  signal.addEventListener("abort", end);
+  if (signal.aborted) end();
+  void writer.closed
+    .catch(() => {})
+    .finally(() => {
+      stop();
+      clearInterval(heartbeat);
+      signal.removeEventListener("abort", end);
+    });
+
+  return new Response(readable, {
+    headers: {
+      "content-type": "text/event-stream; charset=utf-8",
+      "cache-control": "no-cache, no-transform",
+      connection: "keep-alive",
+      "x-accel-buffering": "no",
+    },
+  });
+}
+
+/** A connection can break between two events of one step, so only the last of them says how far the window has come. */
+function framesOf(events: readonly UiEvent[]): string {
+  const last = events.length - 1;
+  return events
+    .map((event, index) => {
+      const id = index === last && "revision" in event ? `id: ${event.revision}\n` : "";
+      return `${id}event: ui\ndata: ${JSON.stringify(event)}\n\n`;
+    })
+    .join("");
+}
+
+/** A long conversation takes seconds to put into JSON: it is done in pieces, between other work. */
+function* snapshotFrame({ transcript, ...rest }: Snapshot): Generator<string> {
+  const start = JSON.stringify({ type: "snapshot", snapshot: rest }).slice(0, -2);
+  let piece = `id: ${rest.revision}\nevent: ui\ndata: ${start},"transcript":[`;
+  for (const [index, item] of transcript.entries()) {
+    piece += (index > 0 ? "," : "") + JSON.stringify(item);
+    if (piece.length < SNAPSHOT_PIECE) continue;
+    yield piece;
+    piece = "";
+  }
+  yield `${piece}]}}\n\n`;
+}

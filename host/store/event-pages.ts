@@ -1,32 +1,16 @@
 import type { ZoomLevel } from "#vocabulary";
 import { Conditions, LISTED, pageLimit } from "./conditions.ts";
 import type { SqlDatabase, SqlRow } from "./driver.ts";
-import {
-  addNewest,
-  addRange,
-  dayOf,
-  eventsBy,
-  isTime,
-  precisionsAt,
-  type TimeColumn,
-} from "./event-times.ts";
+import { addNewest, addRange, dayOf, isTime, precisionsAt } from "./event-times.ts";
+import { eventsIn, eventViews, type EventView } from "./event-views.ts";
 import { EVENTS, type MemoryEventRecord } from "./memory-event-records.ts";
-
-/** The user's own events, as far as they are shown. */
-export const USERS_EVENTS =
-  "subject_kind = 'self' AND lifecycle_status = 'active' AND visibility <> 'hidden'";
-
-/** Events at a settled time; those that lasted are apart. */
-export const BOUND = "time_status = 'bound' AND valid_from IS NULL";
-
-/** Events whose time nobody knows yet. */
-export const FLOATING = "time_status IN ('unknown', 'candidate') AND valid_from IS NULL";
 
 /** The last item of a page: what it was sorted by, and its id. */
 export type MemoryPageCursor = { sortKey: number; eventId: string };
 
 export type MemoryListQuery = {
-  mode: "bound" | "floating" | "interval";
+  /** Events at a settled time unless it says otherwise. */
+  mode?: keyof typeof eventViews | undefined;
   /** Needed for events at a settled time. */
   zoom?: ZoomLevel | undefined;
   from?: string | undefined;
@@ -45,9 +29,9 @@ export type MemoryPage = {
 /** What the events that lasted span together. */
 type IntervalSpan = { ongoingCount: number; earliest: string | null; latest: string | null };
 
-/** The user's events that lasted and touch this stretch of time. */
-export function lasting({ from, to }: { from?: string | undefined; to?: string | undefined }) {
-  const conditions = new Conditions().add(`${USERS_EVENTS} AND valid_from IS NOT NULL`);
+/** Whether an event that lasted touches a stretch of time. */
+export function touching({ from, to }: { from?: string | undefined; to?: string | undefined }) {
+  const conditions = new Conditions();
   if (from) conditions.add(`(valid_to IS NULL OR ${dayOf("valid_to")} >= julianday(?))`, from);
   if (to) conditions.add(`${dayOf("valid_from")} < julianday(?)`, to);
   return conditions;
@@ -55,48 +39,43 @@ export function lasting({ from, to }: { from?: string | undefined; to?: string |
 
 /** Reads a page with its figures as one state of the library. */
 export function readMemoryPage(db: SqlDatabase, query: MemoryListQuery): MemoryPage {
-  const { column, conditions } = selectionOf(query);
+  const view = eventViews[query.mode ?? "bound"];
+  const conditions = conditionsOf(query);
   return db.transaction(() => {
     const total = db
       .prepare<{ total: number }>(
-        `SELECT count(*) AS total FROM ${eventsBy(column)} WHERE ${conditions.sql}`,
+        `SELECT count(*) AS total FROM ${eventsIn(view)} AND ${conditions.sql}`,
       )
       .get(...conditions.parameters)!.total;
     const span = query.mode === "interval" ? readSpan(db, conditions) : {};
-    return { ...readItems(db, column, conditions, query), total, ...span };
+    return { ...readItems(db, view, conditions, query), total, ...span };
   });
 }
 
-/** The events that a query fits, and the time by which they are sorted. */
-function selectionOf(query: MemoryListQuery): { column: TimeColumn; conditions: Conditions } {
-  const { mode, zoom } = query;
-  if (mode === "floating") {
-    const conditions = new Conditions().add(`${USERS_EVENTS} AND ${FLOATING}`);
-    return { column: "captured_at", conditions };
-  }
-  if (mode === "interval") {
-    return { column: "valid_from", conditions: lasting(query).add(isTime("valid_from")) };
-  }
+function conditionsOf(query: MemoryListQuery): Conditions {
+  if (query.mode === "floating") return new Conditions();
+  if (query.mode === "interval") return touching(query).add(isTime("valid_from"));
+  const precisions = query.zoom ? precisionsAt(query.zoom) : "[]";
   const conditions = new Conditions()
-    .add(`${USERS_EVENTS} AND ${BOUND} AND ${isTime("occurred_at")}`)
-    .add(`time_precision IN ${LISTED}`, zoom ? precisionsAt(zoom) : "[]");
+    .add(isTime("occurred_at"))
+    .add(`time_precision IN ${LISTED}`, precisions);
   addRange(conditions, "occurred_at", query);
-  return { column: "occurred_at", conditions };
+  return conditions;
 }
 
 function readItems(
   db: SqlDatabase,
-  column: TimeColumn,
+  view: EventView,
   conditions: Conditions,
   { cursor, limit: wanted = 500 }: MemoryListQuery,
 ): Pick<MemoryPage, "items" | "nextCursor"> {
   const limit = pageLimit(wanted, 500);
   const rest = new Conditions().add(conditions.sql, ...conditions.parameters);
   if (cursor) {
-    rest.add(`${column} < date(?, '+2 days')`, cursor.sortKey);
-    rest.add(`(${dayOf(column)}, event_id) < (?, ?)`, cursor.sortKey, cursor.eventId);
+    rest.add(`${view.column} < date(?, '+2 days')`, cursor.sortKey);
+    rest.add(`(${dayOf(view.column)}, event_id) < (?, ?)`, cursor.sortKey, cursor.eventId);
   }
-  const rows = newestEvents(db, column, rest, limit + 1);
+  const rows = newestEvents(db, view, rest, limit + 1);
   const last = rows.length > limit ? rows[limit - 1] : undefined;
   return {
     items: rows.slice(0, limit).map(({ event }) => event),
@@ -104,20 +83,20 @@ function readItems(
   };
 }
 
-/** The newest events that fit, with the days by which they are sorted; those without a day come last. */
+/** The newest events of a view, with the days by which they are sorted; those without one come last. */
 export function newestEvents(
   db: SqlDatabase,
-  column: TimeColumn,
+  view: EventView,
   conditions: Conditions,
   limit: number,
 ): { event: MemoryEventRecord; sortKey: number }[] {
-  addNewest(db, conditions, column, limit);
+  addNewest(db, view, conditions, limit);
   // Only days are sorted and the rows read afterwards: whole rows take several times as long to sort.
   return db
     .prepare<SqlRow & { sort_key: number }>(
       `WITH newest AS MATERIALIZED (
-         SELECT rowid AS place, ${dayOf(column)} AS sort_key FROM ${eventsBy(column)}
-         WHERE ${conditions.sql} ORDER BY sort_key DESC, event_id DESC LIMIT ?
+         SELECT rowid AS place, ${dayOf(view.column)} AS sort_key FROM ${eventsIn(view)}
+         AND ${conditions.sql} ORDER BY sort_key DESC, event_id DESC LIMIT ?
        )
        SELECT memory_events.*, sort_key FROM newest CROSS JOIN memory_events ON rowid = place
        ORDER BY sort_key DESC, event_id DESC`,
@@ -133,7 +112,7 @@ function readSpan(db: SqlDatabase, conditions: Conditions): IntervalSpan {
       `WITH spans AS (
          SELECT event_id, valid_from, valid_to, ${dayOf("valid_from")} AS first_day,
                 ${dayOf("valid_to")} AS last_day
-         FROM memory_events WHERE ${conditions.sql}
+         FROM ${eventsIn(eventViews.interval)} AND ${conditions.sql}
        ), ends AS (
          SELECT event_id, valid_to AS at, last_day AS day FROM spans WHERE last_day >= first_day
          UNION ALL

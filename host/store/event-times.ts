@@ -1,8 +1,7 @@
+import { TimePrecision, visibleAtZoom, type ZoomLevel } from "#vocabulary";
 import type { Conditions } from "./conditions.ts";
 import type { SqlDatabase } from "./driver.ts";
-import { TimePrecision, visibleAtZoom, type ZoomLevel } from "#vocabulary";
-
-export type TimeColumn = "occurred_at" | "valid_from" | "valid_to" | "captured_at";
+import { eventsIn, type EventView, type TimeColumn } from "./event-views.ts";
 
 /** The text in a form that SQLite reads: a year or a month begins with its first day. */
 function readable(column: TimeColumn): string {
@@ -32,13 +31,6 @@ export function dayOf(column: TimeColumn): string {
 // its place, since only time zones tell the two orders apart: so an index on the texts finds the
 // events that are worth a look.
 
-/** Where events are read by a time. The planner would not choose the index of the user's timeline. */
-export function eventsBy(column: TimeColumn): string {
-  return column === "occurred_at"
-    ? "memory_events INDEXED BY memory_events_timeline_idx"
-    : "memory_events";
-}
-
 /** The events on or after one time and before another. */
 export function addRange(
   conditions: Conditions,
@@ -51,17 +43,18 @@ export function addRange(
   if (to) conditions.add(`${dayOf(column)} < julianday(?)`, to);
 }
 
-/** Adds the condition that leaves only the newest events, these among them. */
+/** Adds the condition that leaves only the newest events of a view, a few more than asked for. */
 export function addNewest(
   db: SqlDatabase,
+  view: EventView,
   conditions: Conditions,
-  column: TimeColumn,
   count: number,
 ): void {
+  const { column } = view;
   const last = db
     .prepare<{ day: string }>(
-      `SELECT date(${dayOf(column)}, '-2 days') AS day FROM ${eventsBy(column)}
-       WHERE ${conditions.sql} AND ${isTime(column)} ORDER BY ${column} DESC LIMIT 1 OFFSET ?`,
+      `SELECT date(${dayOf(column)}, '-2 days') AS day FROM ${eventsIn(view)}
+       AND ${conditions.sql} AND ${isTime(column)} ORDER BY ${column} DESC LIMIT 1 OFFSET ?`,
     )
     .get(...conditions.parameters, count - 1);
   if (last) conditions.add(`${column} >= ?`, last.day);

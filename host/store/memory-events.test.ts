@@ -116,7 +116,7 @@ test.each<[string, MemoryListQuery]>([
     bound: {},
     floating: { timeStatus: "candidate" as const },
     interval: { validFrom: "2026-01-05" },
-  }[query.mode];
+  }[query.mode!];
   store.transaction(() => {
     for (let at = 0; at < 501; at++) {
       const occurredAt = `2026-01-0${1 + (at % 3)}`;

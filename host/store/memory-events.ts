@@ -1,16 +1,10 @@
 import type { MemoryEventType, ZoomLevel } from "#vocabulary";
 import { Conditions, LISTED, pageLimit } from "./conditions.ts";
 import type { SqlDatabase, SqlParameters, SqlStatement } from "./driver.ts";
-import {
-  BOUND,
-  FLOATING,
-  lasting,
-  newestEvents,
-  readMemoryPage,
-  USERS_EVENTS,
-} from "./event-pages.ts";
+import { newestEvents, readMemoryPage, touching } from "./event-pages.ts";
 import type { MemoryListQuery, MemoryPage } from "./event-pages.ts";
 import { addRange, dayOf, precisionsAt } from "./event-times.ts";
+import { eventsIn, eventViews } from "./event-views.ts";
 import { FullTextIndex } from "./fulltext.ts";
 import { nowIso } from "./ids.ts";
 import { EVENTS, type MemoryEventInput, type MemoryEventRecord } from "./memory-event-records.ts";
@@ -45,20 +39,23 @@ export class SqliteMemoryStore {
   }
 
   getMany(eventIds: readonly string[]): Map<string, MemoryEventRecord> {
-    const found = this.#select(`WHERE event_id IN ${LISTED}`, JSON.stringify(eventIds));
+    const found = this.#select(
+      `memory_events WHERE event_id IN ${LISTED}`,
+      JSON.stringify(eventIds),
+    );
     return new Map(found.map((event) => [event.eventId, event]));
   }
 
   /** The user's events with a settled time, newest first. */
   timeline(query: TimelineQuery = {}): MemoryEventRecord[] {
     const { before, after, eventType, projectId, zoom } = query;
-    const conditions = new Conditions().add(`${USERS_EVENTS} AND ${BOUND}`);
+    const conditions = new Conditions();
     addRange(conditions, "occurred_at", { from: after, to: before });
     if (eventType) conditions.add("event_type = ?", eventType);
     if (projectId) conditions.add("project_id = ?", projectId);
     if (zoom) conditions.add(`time_precision IN ${LISTED}`, precisionsAt(zoom));
     const limit = pageLimit(query.limit ?? 50, 20_000);
-    return newestEvents(this.#db, "occurred_at", conditions, limit).map(({ event }) => event);
+    return newestEvents(this.#db, eventViews.bound, conditions, limit).map(({ event }) => event);
   }
 
   /** One page of the timeline, of the events without a settled time, or of those that lasted. */
@@ -69,7 +66,7 @@ export class SqliteMemoryStore {
   /** The user's events without a settled time, last captured first. */
   floating(options: { limit?: number } = {}): MemoryEventRecord[] {
     return this.#select(
-      `WHERE ${USERS_EVENTS} AND ${FLOATING} ORDER BY captured_at DESC LIMIT ?`,
+      `${eventsIn(eventViews.floating)} ORDER BY captured_at DESC LIMIT ?`,
       pageLimit(options.limit ?? 100, 1000),
     );
   }
@@ -77,7 +74,7 @@ export class SqliteMemoryStore {
   /** Events that wait for the user to say whose they are. */
   unassignedSubjects(limit = 100): MemoryEventRecord[] {
     return this.#select(
-      `WHERE subject_kind = 'unknown' AND lifecycle_status IN ('active', 'candidate')
+      `memory_events WHERE subject_kind = 'unknown' AND lifecycle_status IN ('active', 'candidate')
        AND visibility <> 'hidden' ORDER BY created_at DESC, event_id LIMIT ?`,
       pageLimit(limit, 1000),
     );
@@ -86,7 +83,7 @@ export class SqliteMemoryStore {
   /** The events of an entity, for its profile. */
   bySubject(entityId: string, limit = 100): MemoryEventRecord[] {
     return this.#select(
-      `WHERE subject_kind = 'entity' AND subject_id = ? AND lifecycle_status = 'active'
+      `memory_events WHERE subject_kind = 'entity' AND subject_id = ? AND lifecycle_status = 'active'
        AND visibility <> 'hidden' ORDER BY occurred_at DESC LIMIT ?`,
       entityId,
       pageLimit(limit, 500),
@@ -95,9 +92,10 @@ export class SqliteMemoryStore {
 
   /** The user's events that lasted and touch this stretch of time, by their start. */
   intervals(options: { from?: string; to?: string } = {}): MemoryEventRecord[] {
-    const conditions = lasting(options);
+    const conditions = touching(options);
     return this.#select(
-      `WHERE ${conditions.sql} ORDER BY ${dayOf("valid_from")}, event_id`,
+      `${eventsIn(eventViews.interval)} AND ${conditions.sql}
+       ORDER BY ${dayOf("valid_from")}, event_id`,
       ...conditions.parameters,
     );
   }
@@ -105,7 +103,7 @@ export class SqliteMemoryStore {
   /** The events that rest on a source, whoever's they are, hidden ones too. */
   listBySourceRef(sourceId: string, limit = 20): MemoryEventRecord[] {
     return this.#select(
-      `WHERE lifecycle_status IN ('active', 'candidate') AND instr(source_refs, ?) > 0
+      `memory_events WHERE lifecycle_status IN ('active', 'candidate') AND instr(source_refs, ?) > 0
        ORDER BY occurred_at DESC LIMIT ?`,
       JSON.stringify(sourceId),
       limit,
@@ -116,8 +114,10 @@ export class SqliteMemoryStore {
   earliestOccurredAt(): string | null {
     return this.#db
       .prepare<{ earliest: string | null }>(
-        `SELECT min(occurred_at) AS earliest FROM memory_events
-         WHERE ${USERS_EVENTS} AND time_status = 'bound'`,
+        `SELECT min(earliest) AS earliest FROM (
+           SELECT min(occurred_at) AS earliest FROM ${eventsIn(eventViews.bound)} UNION ALL
+           SELECT min(occurred_at) FROM ${eventsIn(eventViews.interval)} AND time_status = 'bound'
+         )`,
       )
       .get()!.earliest;
   }
@@ -147,9 +147,9 @@ export class SqliteMemoryStore {
     });
   }
 
-  #select(rest: string, ...parameters: SqlParameters): MemoryEventRecord[] {
+  #select(from: string, ...parameters: SqlParameters): MemoryEventRecord[] {
     return this.#db
-      .prepare(`SELECT * FROM memory_events ${rest}`)
+      .prepare(`SELECT * FROM ${from}`)
       .all(...parameters)
       .map(EVENTS.toRecord);
   }

@@ -22,6 +22,7 @@ import {
   VerificationStatus,
   Visibility,
 } from "#vocabulary";
+import { eventViewIndexes } from "./event-views.ts";
 import { among } from "./schema-check.ts";
 
 const kindOfClass = Object.entries(KIND_BY_CLASS)
@@ -154,12 +155,9 @@ CREATE INDEX IF NOT EXISTS memory_events_precision_idx ON memory_events (time_st
 CREATE INDEX IF NOT EXISTS memory_events_supersedes_idx ON memory_events (supersedes_id)
   WHERE supersedes_id IS NOT NULL;
 CREATE INDEX IF NOT EXISTS memory_events_project_idx ON memory_events (project_id);
-CREATE INDEX IF NOT EXISTS memory_events_timeline_idx ON memory_events (occurred_at DESC, time_precision)
-  WHERE subject_kind = 'self' AND lifecycle_status = 'active' AND visibility <> 'hidden'
-  AND time_status = 'bound' AND valid_from IS NULL;
 CREATE INDEX IF NOT EXISTS memory_events_subject_idx ON memory_events (subject_kind, subject_id);
-CREATE INDEX IF NOT EXISTS memory_events_supersedes_idx ON memory_events (supersedes_id) WHERE supersedes_id IS NOT NULL;
 CREATE INDEX IF NOT EXISTS memory_events_type_idx ON memory_events (event_type, occurred_at DESC);
+${eventViewIndexes}
 
 CREATE TABLE IF NOT EXISTS cluster_state (
   node_id TEXT NOT NULL PRIMARY KEY REFERENCES graph_nodes (node_id) ON DELETE CASCADE,

@@ -1,3 +1,5 @@
+import { oneLine, shorten } from "#text";
+
 export type OverflowKind = "context_overflow" | "output_truncated";
 
 /** The host confirmed that the failure passes: wait and try again. */
@@ -42,4 +44,19 @@ export function overflowKindOf(error: unknown): OverflowKind | null {
   if (CONTEXT_PATTERNS.some((pattern) => pattern.test(text))) return "context_overflow";
   if (TRUNCATED_PATTERNS.some((pattern) => pattern.test(text))) return "output_truncated";
   return null;
+}
+
+export type SchemaIssue = { path: PropertyKey[]; code: string; message: string; input?: unknown };
+
+/** What a validation found wrong with a model's answer; null for any other failure. */
+export function schemaIssuesOf(error: unknown): SchemaIssue[] | null {
+  const issues = (error as { issues?: SchemaIssue[] } | null)?.issues;
+  return Array.isArray(issues) && issues.length > 0 ? issues : null;
+}
+
+/** What a log may say about a failed call: never the words of an answer that was refused. */
+export function failureForLog(error: unknown): string {
+  const issues = schemaIssuesOf(error)?.map(({ path, code }) => `${path.join(".")} ${code}`);
+  const text = issues?.join("; ") ?? (error instanceof Error ? error.message : String(error));
+  return shorten(oneLine(text), 600, "…");
 }

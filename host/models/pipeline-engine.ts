@@ -95,7 +95,9 @@ export function createPipelineEngine({ models, model, policy }: EngineOptions): 
         toolChoice = null;
         return askForResult(input, parameters);
       });
-      return { object: input.schema.parse(resultOf(message)), usage: usage(message, startedAt) };
+      // The value that was refused helps the user to judge the model.
+      const object = input.schema.parse(resultOf(message), { reportInput: true });
+      return { object, usage: usage(message, startedAt) };
     },
 
     async describeImage(input: ImageInput) {

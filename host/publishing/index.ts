@@ -1,4 +1,4 @@
-export { descriptionParts } from "./publication/merge-assertion.ts";
+export { descriptionParts, mergeAssertionInto } from "./publication/merge-assertion.ts";
 export { publishRun } from "./publication/publish-run.ts";
 export type { WindowPublishOutcome } from "./publication/window-publication.ts";
 export type { Run, RunFailKind, RunParams } from "./runs/run.ts";

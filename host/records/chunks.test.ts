@@ -1,12 +1,6 @@
 import { openTestStore, sampleNode, type SqliteStoreImpl } from "#store";
 import { beforeEach, expect, test } from "vitest";
-import {
-  createSource,
-  entityNamesForChunks,
-  loadChunks,
-  persistChunks,
-  persistLongText,
-} from "./index.ts";
+import { createSource, loadChunks, persistChunks, persistLongText } from "./index.ts";
 
 let store: SqliteStoreImpl;
 beforeEach(() => {
@@ -81,7 +75,8 @@ test("replacing a text keeps exactly those old chunks that evidence quotes", () 
   expect(loadChunks(store, id, 1)).toEqual([old[1]]);
   expect(store.search.chunks(["bravo"], { limit: 9 }).items).toEqual([]);
   expect(store.search.chunks(["delta"], { limit: 9 }).items).toHaveLength(1);
-  expect(entityNamesForChunks(store, [old[1]!.chunkId])).toEqual(["Ada"]);
+  expect(store.evidence.entityNamesBefore(id, 1, 2)).toEqual(["Ada"]);
+  expect(store.evidence.entityNamesBefore(id, 1, 1)).toEqual([]);
 });
 
 test("a conversation grows by turns that know their item and their speaker", () => {

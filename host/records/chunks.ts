@@ -149,13 +149,14 @@ export function retireChunkVersion(
   for (const chunk of kept) store.chunks.dropFts(chunk.chunkId);
 }
 
-/** The stored chunks of a content version, of the current one by default. */
+/** The stored chunks of a content version from an ordinal on; by default all of the current one. */
 export function loadChunks(
   store: SqliteStoreImpl,
   sourceId: string,
-  contentVersion?: number,
+  contentVersion: number = store.chunks.currentVersion(sourceId),
+  fromOrdinal = 0,
 ): PersistedChunk[] {
-  return store.chunks.listBySource(sourceId, { contentVersion }).map(toPersisted);
+  return store.chunks.listFrom(sourceId, contentVersion, fromOrdinal).map(toPersisted);
 }
 
 function toPersisted({ anchor, ...chunk }: ChunkRecord): PersistedChunk {
@@ -171,14 +172,4 @@ function toPersisted({ anchor, ...chunk }: ChunkRecord): PersistedChunk {
     speakerRole,
     contentVersion,
   };
-}
-
-/** The names of the entities that active evidence finds in these chunks. */
-export function entityNamesForChunks(store: SqliteStoreImpl, chunkIds: string[]): string[] {
-  const nodeIds = chunkIds
-    .flatMap((chunkId) => store.evidence.listByChunk(chunkId))
-    .filter((evidence) => evidence.status === "active" && evidence.memoryKind === "node")
-    .map((evidence) => evidence.memoryId);
-  const nodes = [...store.graph.getNodes([...new Set(nodeIds)]).values()];
-  return nodes.filter((node) => node.assetClass === "entity").map((node) => node.name);
 }

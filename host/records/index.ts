@@ -1,7 +1,6 @@
 export { sanitizeForJson } from "./chunk-records.ts";
 export { CHUNK_UNITS, chunkStructured, type ChunkUnit, type StructuredChunk } from "./chunking.ts";
 export {
-  entityNamesForChunks,
   loadChunks,
   persistChunks,
   persistLongText,

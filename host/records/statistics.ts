@@ -72,7 +72,7 @@ export function tallyStored(stats: PipelineStats): IngestTally {
 }
 
 /** The summary in a result or in a record's statistics. */
-export function summaryOf(holder: { summary?: unknown }): string {
+export function summaryOf(holder: Readonly<Record<string, unknown>>): string {
   return typeof holder.summary === "string" ? holder.summary.trim() : "";
 }
 

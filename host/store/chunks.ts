@@ -51,6 +51,27 @@ export class SqliteChunkStore {
     );
   }
 
+  /** All chunks of a content version from an ordinal on: what is new in a record that grows. */
+  listFrom(sourceId: string, contentVersion: number, ordinal: number): ChunkRecord[] {
+    return this.#select(
+      "WHERE source_id = ? AND content_version = ? AND ordinal >= ? ORDER BY ordinal",
+      sourceId,
+      contentVersion,
+      ordinal,
+    );
+  }
+
+  /** How many characters a content version has. */
+  textLength(sourceId: string, contentVersion: number): number {
+    const row = this.#db
+      .prepare<{ length: number }>(
+        `SELECT COALESCE(SUM(LENGTH(content)), 0) AS length FROM source_chunks
+         WHERE source_id = ? AND content_version = ?`,
+      )
+      .get(sourceId, contentVersion);
+    return row?.length ?? 0;
+  }
+
   currentVersion(sourceId: string): number {
     const source = this.#db
       .prepare<{ content_version: number }>(

@@ -153,6 +153,22 @@ export class SqliteEvidenceStore {
     return this.#listWhere("source_id", sourceId);
   }
 
+  /** The entities that a record's text speaks of before this chunk, in the order of their first mention. */
+  entityNamesBefore(sourceId: string, contentVersion: number, ordinal: number): string[] {
+    return this.#db
+      .prepare<{ name: string }>(
+        `SELECT name FROM source_chunks AS chunk
+         JOIN memory_evidence AS evidence USING (chunk_id)
+         JOIN graph_nodes ON node_id = evidence.memory_id
+         WHERE chunk.source_id = ? AND chunk.content_version = ? AND chunk.ordinal < ?
+           AND evidence.memory_kind = 'node' AND evidence.status = 'active'
+           AND asset_class = 'entity'
+         GROUP BY node_id ORDER BY MIN(chunk.ordinal), name`,
+      )
+      .all(sourceId, contentVersion, ordinal)
+      .map(({ name }) => name);
+  }
+
   /** The chunks that some memory is quoted from which this reader may not see. */
   withheldChunkIds(chunkIds: readonly string[], reader: ChunkReader): Set<string> {
     const { allowSoftOnly, external } = reader;
@@ -208,6 +224,13 @@ export class SqliteEvidenceStore {
     this.#db
       .prepare("UPDATE memory_evidence SET quote = ? WHERE evidence_id = ?")
       .run(text, evidenceId);
+  }
+
+  /** For evidence whose chunk has changed before it. */
+  moveSpan(evidenceId: string, [start, end]: [start: number, end: number]): void {
+    this.#db
+      .prepare("UPDATE memory_evidence SET span_start = ?, span_end = ? WHERE evidence_id = ?")
+      .run(start, end, evidenceId);
   }
 
   /** Returns how much evidence moved. */

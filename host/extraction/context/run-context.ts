@@ -1,0 +1,121 @@
+import { createSkillLoader } from "#engine";
+import { localDay, referenceDateOf, type Run, type SourceAttribution } from "#publishing";
+import { summaryOf } from "#records";
+import type { SourceRecord, SqliteStoreImpl } from "#store";
+import type { RecordText } from "../record-text.ts";
+import type { ExtractRequest } from "../request.ts";
+import { textOf } from "../windows/plan.ts";
+import { knownTagsBlock, knownTermsBlock, type KnownTerms } from "./known.ts";
+import { mentionsIn } from "./mentions.ts";
+import { buildProfileBlock } from "./profile.ts";
+import {
+  confirmedIdentitiesBlock,
+  conversationContextBlock,
+  dateReferenceBlock,
+  sourceContextBlock,
+} from "./record-blocks.ts";
+import { sessionContextBlock } from "./window-block.ts";
+
+const MOST_IDENTITIES = 80;
+const MOST_CONFIRMED = 1000;
+const MOST_PENDING = 500;
+const MOST_TAGS = 60;
+
+/** What every call of a run is told, in the same words, so that vendors can cache it. */
+export type RunContext = {
+  system: string;
+  blocks: string[];
+  /** From which day the times of events are understood. */
+  referenceDate: string | null;
+  /** The library's most used tags. */
+  tagNames: string[];
+  /** Of an increment: the summary of what the record held before. */
+  priorSummary: string;
+};
+
+export function runContext(
+  store: SqliteStoreImpl,
+  run: Run,
+  request: ExtractRequest,
+  { chunks }: RecordText,
+): RunContext {
+  const source = store.sources.get(run.sourceId);
+  const tags = store.tags.listByUsage(MOST_TAGS);
+  const conversationDate = referenceDateOf(chunks.map(({ content }) => content));
+  const referenceDate = conversationDate ?? dayOf(source);
+  const priorSummary = request.session && source ? summaryOf(source.pipelineStats) : "";
+  const profile = buildProfileBlock(store);
+  return {
+    system: createSkillLoader().systemFor("extract", profile ? { 用户档案: profile } : undefined),
+    blocks: [
+      knownTermsBlock(
+        knownTermsOf(store, run.sourceId),
+        chunks.length > 0 ? mentionsIn(textOf(chunks)) : null,
+      ),
+      knownTagsBlock(tags),
+      source && !request.session && isUploadedDocument(source)
+        ? sourceContextBlock(source.originalFilename)
+        : "",
+      confirmedIdentitiesBlock(identitiesOf(store, run.sourceId)),
+      referenceDate
+        ? dateReferenceBlock(referenceDate, conversationDate ? "conversation" : dateKindOf(source))
+        : "",
+      conversationContextBlock(request.context ?? run.params.context ?? ""),
+      request.session ? sessionBlock(store, run, request.session.cursor, priorSummary) : "",
+    ],
+    referenceDate,
+    tagNames: tags.map(({ name }) => name),
+    priorSummary,
+  };
+}
+
+function dayOf(source: SourceRecord | null): string | null {
+  return source && localDay(source.capturedAt || source.createdAt);
+}
+
+function dateKindOf(source: SourceRecord | null): "audio" | "upload" {
+  return source?.mediaType === "audio" ? "audio" : "upload";
+}
+
+function isUploadedDocument({ mediaType, ingestVia, docFormat }: SourceRecord): boolean {
+  return mediaType === "document" && ingestVia === "upload" && docFormat !== "conversation_md";
+}
+
+function identitiesOf(store: SqliteStoreImpl, sourceId: string): Map<string, SourceAttribution> {
+  const prefix = `source-attribution:${sourceId}:`;
+  const settings = [...store.settings.withPrefix(prefix)].slice(0, MOST_IDENTITIES);
+  return new Map(
+    settings.map(([key, binding]) => [key.slice(prefix.length), binding as SourceAttribution]),
+  );
+}
+
+/** Sorted, so that the next run is told the same in the same order. */
+function knownTermsOf(store: SqliteStoreImpl, sourceId: string): KnownTerms {
+  const { compare } = new Intl.Collator("zh");
+  const confirmed = store.dictionary.listConfirmed(MOST_CONFIRMED);
+  const targets = store.graph.getNodes(confirmed.flatMap((entry) => entry.targetNodeId ?? []));
+  return {
+    confirmed: confirmed
+      .map(({ term, aliases, targetNodeId }) => {
+        const target = targetNodeId && (targets.get(targetNodeId)?.name ?? targetNodeId);
+        return { term, aliases, target };
+      })
+      .toSorted((a, b) => compare(a.term, b.term)),
+    pending: store.dictionary
+      .listPendingBySource(sourceId, MOST_PENDING, true)
+      .map(({ term }) => term)
+      .toSorted(compare),
+    entities: store.graph.listNamesFor("entity"),
+  };
+}
+
+function sessionBlock(
+  store: SqliteStoreImpl,
+  { sourceId, contentVersion }: Run,
+  cursor: number,
+  priorSummary: string,
+): string {
+  const entities = store.evidence.entityNamesBefore(sourceId, contentVersion, cursor);
+  if (!priorSummary && entities.length === 0) return "";
+  return sessionContextBlock(priorSummary, entities);
+}

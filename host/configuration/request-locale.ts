@@ -12,6 +12,11 @@ export function withLocale<T>(locale: Locale | null, work: () => T): T {
   return locale ? running.run(locale, work) : work();
 }
 
+/** Runs `work` in the interface's language: for what a request begins and does not wait for. */
+export function outsideRequest<T>(work: () => T): T {
+  return running.exit(work);
+}
+
 /** The first known language of an Accept-Language header; its quality values don't count. */
 export function localeFromHeader(header: string | null | undefined): Locale | null {
   for (const entry of (header ?? "").split(",")) {

@@ -64,17 +64,20 @@ export function saveBlob(bytes: Uint8Array, filename: string): { uri: string; sh
 
 /**
  * The same for a file on the disk, which it takes away: the content never stands in memory whole,
- * and the event loop goes on meanwhile.
+ * and the event loop goes on meanwhile. `onNamed` hears the address before anything is stored under
+ * it, so that the caller can hold it from then on.
  */
 export async function saveBlobFile(
   file: string,
   filename: string,
+  onNamed?: (uri: string) => void,
 ): Promise<{ uri: string; sha1: string }> {
   const hash = createHash("sha1");
   for await (const part of createReadStream(file)) hash.update(part as Buffer);
   const sha1 = hash.digest("hex");
   const uri = blobName(sha1, filename);
   const path = blobPath(uri);
+  onNamed?.(uri);
 
   const { size } = await stat(file);
   const existing = await stat(path).catch(() => null);

@@ -174,6 +174,15 @@ export class SqliteRunStore {
       .map(RUNS.toRecord);
   }
 
+  countByStatus(statuses: readonly RunStatus[]): number {
+    return this.#db
+      .prepare<{ total: number }>(
+        `SELECT count(*) AS total FROM extraction_runs
+         WHERE status IN (SELECT value FROM json_each(?))`,
+      )
+      .get(toJson(statuses))!.total;
+  }
+
   latestRun(sourceId: string): RunRecord | null {
     const row = this.#db
       .prepare(

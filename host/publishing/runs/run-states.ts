@@ -200,10 +200,18 @@ function resumedWindow(window: WindowRecord, generation: number): WindowRecord {
   return window;
 }
 
-/** After the program ended in the middle of its work: the runs that were left behind, oldest first. */
-export function markInterruptedOnBoot(store: SqliteStoreImpl): Run[] {
+/**
+ * After the program ended in the middle of its work: the runs that were left behind, oldest first.
+ * `isHeld` tells which ones this process has begun already.
+ */
+export function markInterruptedOnBoot(
+  store: SqliteStoreImpl,
+  isHeld: (runId: string) => boolean = () => false,
+): Run[] {
+  const unfinished = store.runs.listRunsByStatus(["queued", "running"]);
+  const left = unfinished.filter(({ runId }) => !isHeld(runId));
   return store.transaction(() =>
-    store.runs.listRunsByStatus(["queued", "running"]).map(({ runId }) => {
+    left.map(({ runId }) => {
       store.runs.updateRun(runId, { status: "interrupted" });
       for (const window of store.runs.listWindows(runId)) {
         if (window.status === "running") {

@@ -1,0 +1,65 @@
+import { setTimeout } from "node:timers/promises";
+import { runWithKeySlot } from "#engine";
+import { cancelRun } from "#publishing";
+import type { SqliteStoreImpl } from "#store";
+import { holdRun } from "./held-runs.ts";
+
+const inProgress = new Map<string, AbortController>();
+
+/** The reason with which an attempt is aborted when its library closes: nothing can be written any more. */
+export const LIBRARY_CLOSED = new Error("library closed");
+
+/** Works on a run once nobody else in this process does. */
+export async function attemptRun<T>(
+  store: SqliteStoreImpl,
+  runId: string,
+  work: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  const letGo = holdRun(runId);
+  try {
+    return await runWithKeySlot(`run:${runId}`, 1, async () => {
+      const abort = new AbortController();
+      const forgetClosing = store.onClose(() => abort.abort(LIBRARY_CLOSED));
+      inProgress.set(runId, abort);
+      try {
+        return await work(abort.signal);
+      } finally {
+        inProgress.delete(runId);
+        forgetClosing();
+      }
+    });
+  } finally {
+    letGo();
+  }
+}
+
+/** Stops the model calls and the transcription of a run; false when it has none. Its state is up to the caller. */
+export function abortRun(runId: string): boolean {
+  const attempt = inProgress.get(runId);
+  attempt?.abort();
+  return attempt !== undefined;
+}
+
+/**
+ * Cancels every run that isn't over, before all memories are erased. `settled` is false when some
+ * work didn't stop in time; what it still brings is dropped, as its run is cancelled.
+ */
+export async function cancelAllRunsForWipe(
+  store: SqliteStoreImpl,
+  waitMs = 10_000,
+): Promise<{ cancelled: number; settled: boolean }> {
+  const runs = store.runs.listRunsByStatus(["queued", "running", "waiting"]);
+  for (const { runId } of runs) {
+    try {
+      cancelRun(store, runId);
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      console.warn(`[wipe] 取消 run ${runId} 失败:${message}`);
+    }
+    abortRun(runId);
+  }
+  const isSettled = () => !runs.some(({ runId }) => inProgress.has(runId));
+  const deadline = performance.now() + waitMs;
+  while (!isSettled() && performance.now() < deadline) await setTimeout(50);
+  return { cancelled: runs.length, settled: isSettled() };
+}

@@ -1,0 +1,25 @@
+export { abortRun, cancelAllRunsForWipe } from "./attempts.ts";
+export {
+  commitDocs,
+  queueEntryOf,
+  type CommitOptions,
+  type CommitResult,
+  type CommittedDoc,
+} from "./commit-docs.ts";
+export { activeRunCount, enqueueRun, enqueueRunNow, type RunRequest } from "./enqueue-run.ts";
+export type { IngestJob } from "./job.ts";
+export { getJob, hasActiveJobs, startJob } from "./jobs.ts";
+export { connectionOf, setWaitingNetwork } from "./network-waits.ts";
+export { commitUpload, discardUpload, parkUpload } from "./parked-uploads.ts";
+export type { IngestQueueEntry } from "./queue-entry.ts";
+export { recoverEntry, type RecoveredEntry } from "./recover-entry.ts";
+export {
+  planResume,
+  planRetries,
+  recoverInterruptedRuns,
+  type RetryPlan,
+  type RetryRefusal,
+} from "./recovery.ts";
+export { runEntry, type EntryOutcome } from "./run-entry.ts";
+export { stageFiles, type StagedItem, type StagedUploadDoc, type Staging } from "./stage-files.ts";
+export { summaryLine, type JobCounts } from "./summary-line.ts";

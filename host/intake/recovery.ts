@@ -1,0 +1,111 @@
+import { engineWaitReason } from "#engine";
+import { markInterruptedOnBoot, markWaiting, recoverRun } from "#publishing";
+import type { SourceRecord, SqliteStoreImpl } from "#store";
+import type { RunStatus } from "#vocabulary";
+import { enqueueRunNow } from "./enqueue-run.ts";
+import { isHeld } from "./held-runs.ts";
+import { startJob } from "./jobs.ts";
+import type { IngestQueueEntry } from "./queue-entry.ts";
+import { originalReaders, recoverEntry, type RecoveredEntry } from "./recover-entry.ts";
+
+/**
+ * Goes on with what the last process left unfinished. A run of which nothing can be read any more
+ * waits. Runs that this process has begun already stay as they are.
+ */
+export function recoverInterruptedRuns(
+  store: SqliteStoreImpl,
+  userId: string,
+): { resumed: number; waiting: number } {
+  const readerOf = originalReaders();
+  const entries: IngestQueueEntry[] = [];
+  const runs = markInterruptedOnBoot(store, isHeld);
+  for (const { runId, sourceId } of runs) {
+    const source = store.sources.get(sourceId);
+    const entry = source && recoverEntry(store, source, readerOf);
+    if (entry) entries.push({ ...entry, runId });
+    else markWaiting(store, runId);
+  }
+  if (entries.length > 0) startJob(store, userId, entries, 0, 0);
+  return { resumed: entries.length, waiting: runs.length - entries.length };
+}
+
+/** Why a record is not read again. */
+export type RetryRefusal = {
+  source: SourceRecord;
+  code: "source_extracting" | "source_already_done" | "source_text_missing";
+  extractStatus: RunStatus;
+};
+
+export type RetryPlan = { entries: IngestQueueEntry[]; refused: RetryRefusal[] };
+
+/** Readies the unfinished ones of these records for a job, which must be started at once. */
+export async function planRetries(
+  store: SqliteStoreImpl,
+  sources: readonly SourceRecord[],
+): Promise<RetryPlan> {
+  const waitReason = await engineWaitReason();
+  return plan(store, sources, waitReason);
+}
+
+/** The same for all records that wait for a model and that no job has in its line. */
+export async function planResume(store: SqliteStoreImpl): Promise<RetryPlan> {
+  const waitReason = await engineWaitReason();
+  return plan(store, waitingRecords(store), waitReason);
+}
+
+/** In the order in which their runs were created. A run that a later one has followed no longer counts. */
+function waitingRecords(store: SqliteStoreImpl): SourceRecord[] {
+  const waiting = store.runs.listRunsByStatus(["waiting"]).filter(({ runId }) => !isHeld(runId));
+  const sourceIds = waiting.map(({ sourceId }) => sourceId);
+  const latest = store.runs.latestRuns(sourceIds);
+  const sources = store.sources.getMany(sourceIds);
+  return waiting
+    .filter(({ sourceId, runId }) => latest.get(sourceId)?.runId === runId)
+    .flatMap(({ sourceId }) => sources.get(sourceId) ?? []);
+}
+
+function plan(
+  store: SqliteStoreImpl,
+  sources: readonly SourceRecord[],
+  waitReason: "no_model" | null,
+): RetryPlan {
+  const readerOf = originalReaders();
+  const entries: IngestQueueEntry[] = [];
+  const refused: RetryRefusal[] = [];
+  for (const source of sources) {
+    const extractStatus = extractStatusOf(store, source);
+    const refuse = (code: RetryRefusal["code"]) => refused.push({ source, code, extractStatus });
+    if (extractStatus === "running" || extractStatus === "queued") {
+      refuse("source_extracting");
+    } else if (extractStatus === "done") {
+      refuse("source_already_done");
+    } else {
+      const entry = recoverEntry(store, source, readerOf);
+      if (entry) entries.push({ ...entry, runId: runFor(store, entry, waitReason) });
+      else refuse("source_text_missing");
+    }
+  }
+  return { entries, refused };
+}
+
+/** The state of a record's latest run; one without runs may have been read by an earlier release. */
+function extractStatusOf(store: SqliteStoreImpl, { sourceId, pipelineStats }: SourceRecord) {
+  const latest = store.runs.latestRun(sourceId);
+  return latest?.status ?? (pipelineStats.extractedAt ? "done" : "interrupted");
+}
+
+/** The record's unfinished run, set going again, else a new one. */
+function runFor(
+  store: SqliteStoreImpl,
+  { sourceId, session }: RecoveredEntry,
+  waitReason: "no_model" | null,
+): string {
+  const latest = store.runs.latestRun(sourceId);
+  if (!latest) {
+    const cursor = session?.cursor;
+    const kind = session ? "increment" : "full";
+    return enqueueRunNow(store, { sourceId, kind, cursor }, waitReason).runId;
+  }
+  if (latest.status !== "waiting") recoverRun(store, latest.runId);
+  return latest.runId;
+}

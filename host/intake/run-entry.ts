@@ -1,0 +1,181 @@
+import { engineWaitReason } from "#engine";
+import { continuesFromChunks, runExtract, stageContent, type ExtractOutcome } from "#extraction";
+import { messages } from "#language";
+import { failRun, markWaiting, requireRun, runEngine, startRun, type Run } from "#publishing";
+import {
+  chunkedHashOf,
+  pipelineMessages,
+  stampFailed,
+  zeroTally,
+  type FailKind,
+  type IngestTally,
+  type TranscriptionStatus,
+} from "#records";
+import { newId, type SqliteStoreImpl } from "#store";
+import { attemptRun, LIBRARY_CLOSED } from "./attempts.ts";
+import { setWaitingNetwork } from "./network-waits.ts";
+import type { EntryInput, IngestQueueEntry } from "./queue-entry.ts";
+import { safely } from "./safely.ts";
+import { textOfRecording } from "./transcribe-entry.ts";
+
+/** "held": the run waits for a model. */
+export type EntryOutcome =
+  | { ok: true; tally: IngestTally }
+  | { ok: "held" }
+  | { ok: false; error: string };
+
+type Attempt = {
+  store: SqliteStoreImpl;
+  userId: string;
+  uploadId: string;
+  entry: IngestQueueEntry;
+  signal: AbortSignal;
+  onTranscribe: (status: TranscriptionStatus | null) => void;
+  onWindow: ((done: number, total: number) => void) | undefined;
+  onConnection: (waiting: boolean) => void;
+};
+
+/**
+ * Reads one record; failures are an outcome too. While another attempt at the same run is under way
+ * this one waits, and then does only what that left to do.
+ */
+export async function runEntry(
+  store: SqliteStoreImpl,
+  userId: string,
+  entry: IngestQueueEntry,
+  onTranscribe?: (status: TranscriptionStatus | null) => void,
+  onWindow?: (done: number, total: number) => void,
+  onConnection?: (waiting: boolean) => void,
+): Promise<EntryOutcome> {
+  let isOffline = false;
+  const noteNetwork = (now: boolean) => {
+    if (now !== isOffline) setWaitingNetwork(entry.sourceId, now);
+    isOffline = now;
+  };
+  const watch = {
+    onTranscribe(status: TranscriptionStatus | null) {
+      noteNetwork(status === "reconnecting");
+      onTranscribe?.(status);
+    },
+    onWindow,
+    onConnection(waiting: boolean) {
+      noteNetwork(waiting);
+      onConnection?.(waiting);
+    },
+  };
+  try {
+    return await attemptRun(store, entry.runId, (signal) =>
+      attempt({ store, userId, uploadId: newId("ingest"), entry, signal, ...watch }),
+    );
+  } finally {
+    noteNetwork(false);
+  }
+}
+
+async function attempt(work: Attempt): Promise<EntryOutcome> {
+  const { store, entry } = work;
+  const { runId } = entry;
+  let generation: number | undefined;
+  try {
+    const run = requireRun(store, runId);
+    generation = run.ingestGeneration;
+    const ended = endedOutcome(run);
+    if (ended) return ended;
+    if (await waitsForModel(work)) return { ok: "held" };
+
+    const now = requireRun(store, runId);
+    const endedMeanwhile = endedOutcome(now);
+    if (endedMeanwhile) return endedMeanwhile;
+    generation = now.ingestGeneration;
+    const outcome = await extract(work, startRun(store, runId));
+    if (outcome.status === "committed") return { ok: true, tally: outcome.tally };
+    const error = outcome.error || messages(pipelineMessages).failed;
+    if (!outcome.stale) recordFailure(work, generation, error, outcome.failKind);
+    return { ok: false, error };
+  } catch (thrown) {
+    const error = thrown instanceof Error ? thrown.message : String(thrown);
+    recordFailure(work, generation, error);
+    return { ok: false, error };
+  }
+}
+
+/** What an attempt has to say of a run that is over: nothing is read again, nothing written. */
+function endedOutcome({ status, error }: Run): EntryOutcome | null {
+  const text = messages(pipelineMessages);
+  if (status === "done") return { ok: true, tally: zeroTally() };
+  if (status === "failed") return { ok: false, error: error ?? text.failed };
+  if (status === "cancelled") return { ok: false, error: text.cancelled };
+  return null;
+}
+
+/** Parks the run when no model answers. Its text is stored all the same, so that the record shows it. */
+async function waitsForModel(work: Attempt): Promise<boolean> {
+  const { store, entry, uploadId } = work;
+  const { runId, sourceId } = entry;
+  const waitReason = () => engineWaitReason(runEngine(store, runId));
+  if (!(await waitReason())) return false;
+
+  const content = await unstoredText(work);
+  if (content) await stageContent(store, sourceId, uploadId, content);
+  // Storing takes its time, in which a model may have been set.
+  const reason = await waitReason();
+  if (reason) markWaiting(store, runId, reason);
+  return reason !== null;
+}
+
+async function unstoredText({ store, entry }: Attempt): Promise<string | undefined> {
+  const source = store.sources.get(entry.sourceId);
+  if (entry.session || (source && chunkedHashOf(source))) return undefined;
+  return (await inputOf(entry)).content;
+}
+
+async function inputOf(entry: IngestQueueEntry): Promise<EntryInput> {
+  return entry.load ? entry.load() : entry;
+}
+
+async function extract(work: Attempt, run: Run): Promise<ExtractOutcome> {
+  const { store, entry } = work;
+  const { filename, context, session } = entry;
+  const { runId, sourceId, ingestGeneration } = run;
+  const { userId, uploadId, signal, onWindow, onConnection } = work;
+  const record = {
+    userId,
+    uploadId,
+    runId,
+    ingestGeneration,
+    sourceId,
+    filename,
+    context,
+    session,
+  };
+  const request = { ...record, source: "text" as const, signal, onWindow, onConnection };
+  // Their text is stored already.
+  if (session || continuesFromChunks(store, run)) return runExtract(store, request);
+
+  const { audio, image, content, extractView }: EntryInput = await inputOf(entry);
+  if (image) {
+    const { uri: imageUri, mime: imageMime } = image;
+    return runExtract(store, { ...request, source: "image", imageUri, imageMime });
+  }
+  const text = audio ? await textOfRecording(work, audio) : content;
+  if (!text) throw new Error(messages(pipelineMessages).noText);
+  return runExtract(store, { ...request, content: text, extractView });
+}
+
+/** Fails the run, unless it ended or went over to somebody else while this attempt was at work. */
+function recordFailure(
+  { store, entry, signal }: Attempt,
+  generation: number | undefined,
+  error: string,
+  failKind: FailKind | null = null,
+): void {
+  if (signal.reason === LIBRARY_CLOSED) return;
+  safely("run failed", () =>
+    store.transaction(() => {
+      const run = store.runs.getRun(entry.runId);
+      if (!run || endedOutcome(run) || run.ingestGeneration !== generation) return;
+      failRun(store, entry.runId, error, failKind);
+      stampFailed(store, entry.sourceId, error, failKind);
+    }),
+  );
+}

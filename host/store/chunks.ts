@@ -31,7 +31,7 @@ export class SqliteChunkStore {
   }
 
   getMany(chunkIds: readonly string[]): Map<string, ChunkRecord> {
-    const found = this.#select(`WHERE chunk_id IN ${LISTED}`, JSON.stringify(chunkIds));
+    const found = CHUNKS.select(this.#db, `WHERE chunk_id IN ${LISTED}`, JSON.stringify(chunkIds));
     return new Map(found.map((chunk) => [chunk.chunkId, chunk]));
   }
 
@@ -40,9 +40,9 @@ export class SqliteChunkStore {
     const version = page.contentVersion ?? this.currentVersion(sourceId);
     const ofVersion = "WHERE source_id = ? AND content_version = ?";
     if (page.after === undefined && page.limit === undefined) {
-      return this.#select(`${ofVersion} ORDER BY ordinal`, sourceId, version);
+      return CHUNKS.select(this.#db, `${ofVersion} ORDER BY ordinal`, sourceId, version);
     }
-    return this.#select(
+    return CHUNKS.select(this.#db, 
       `${ofVersion} AND ordinal > ? ORDER BY ordinal LIMIT ?`,
       sourceId,
       version,
@@ -53,7 +53,7 @@ export class SqliteChunkStore {
 
   /** All chunks of a content version from an ordinal on: what is new in a record that grows. */
   listFrom(sourceId: string, contentVersion: number, ordinal: number): ChunkRecord[] {
-    return this.#select(
+    return CHUNKS.select(this.#db, 
       "WHERE source_id = ? AND content_version = ? AND ordinal >= ? ORDER BY ordinal",
       sourceId,
       contentVersion,
@@ -70,6 +70,26 @@ export class SqliteChunkStore {
       )
       .get(sourceId, contentVersion);
     return row?.length ?? 0;
+  }
+
+  /** The ids of the present chunks of several sources. */
+  listIds(sourceIds: readonly string[]): string[] {
+    return this.#db
+      .prepare<{ chunk_id: string }>(
+        `SELECT chunk_id FROM sources JOIN source_chunks USING (source_id, content_version)
+         WHERE source_id IN ${LISTED}`,
+      )
+      .all(JSON.stringify(sourceIds))
+      .map((row) => row.chunk_id);
+  }
+
+  /** What is kept of a record's text as it was before or after this content version. */
+  listOtherVersions(sourceId: string, contentVersion: number): ChunkRecord[] {
+    return CHUNKS.select(this.#db, 
+      "WHERE source_id = ? AND content_version <> ? ORDER BY content_version, ordinal",
+      sourceId,
+      contentVersion,
+    );
   }
 
   currentVersion(sourceId: string): number {
@@ -118,12 +138,5 @@ export class SqliteChunkStore {
         .run(content, chunkId);
       if (this.#fullText.has(chunkId)) this.#fullText.put(chunkId, tokenizeForIndex(content));
     });
-  }
-
-  #select(rest: string, ...parameters: SqlParameters): ChunkRecord[] {
-    return this.#db
-      .prepare(`SELECT * FROM source_chunks ${rest}`)
-      .all(...parameters)
-      .map(CHUNKS.toRecord);
   }
 }

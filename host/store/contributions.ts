@@ -246,6 +246,18 @@ export class SqliteContributionStore {
     return new Set(rows.map((row) => row.memory_id));
   }
 
+  /** The opinions of the user's that are inferred from behaviour at present, in the whole library. */
+  listBehaviorInferences(): ContributionRecord[] {
+    return this.#db
+      .prepare(
+        `SELECT * FROM memory_contributions
+         WHERE origin = 'system' AND memory_kind = 'node' AND status = 'active'
+           AND json_extract(assertion_json, '$.attributes.behavior') IS NOT NULL`,
+      )
+      .all()
+      .map(CONTRIBUTIONS.toRecord);
+  }
+
   setStatus(contribIds: readonly string[], status: ContributionStatus, at: string): void {
     this.#db
       .prepare(

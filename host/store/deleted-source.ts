@@ -2,12 +2,11 @@ import { parseJson, toJson } from "./columns.ts";
 import { LISTED } from "./conditions.ts";
 import type { SqlDatabase } from "./driver.ts";
 import { nowIso } from "./ids.ts";
+import { changeQuotes } from "./stored-quotes.ts";
 import { holdsQuotes } from "./schema-check.ts";
 
 /** Stands for every quotation of a deleted record. Readers know it by the text "source_deleted" inside. */
 export const DELETED_SOURCE_QUOTE = "■■■（原文已删 · source_deleted）";
-
-const QUOTE_FIELDS = new Set(["quote", "exampleSpan", "answerQuote", "userQuote"]);
 
 /** Settings that say nothing without their record. */
 const DEPENDENT_SETTINGS = ["graph-growth:discovery:", "cognition-signal:item:"];
@@ -144,15 +143,7 @@ function scrubbedText(json: string): string {
   return toJson(scrubbed(parseJson<unknown>(json, null)));
 }
 
-/** The value with the marker in place of each quotation, at any depth. */
+/** The value with the marker in place of each quotation. */
 function scrubbed<T>(value: T): T {
-  if (Array.isArray(value)) return value.map(scrubbed) as T;
-  if (typeof value !== "object" || value === null) return value;
-  return Object.fromEntries(
-    Object.entries(value).map(([name, inner]) =>
-      QUOTE_FIELDS.has(name) && typeof inner === "string"
-        ? [name, DELETED_SOURCE_QUOTE]
-        : [name, scrubbed(inner)],
-    ),
-  ) as T;
+  return changeQuotes(value, { words: () => DELETED_SOURCE_QUOTE });
 }

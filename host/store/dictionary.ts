@@ -160,6 +160,18 @@ export class SqliteDictionaryStore {
     this.#answer(entryId, "confirmed", { targetNodeId: target, referentKind: undefined });
   }
 
+  /** After a merge: what stood for the dropped node now stands for the kept one. */
+  repointNode(droppedNodeId: string, keptNodeId: string): void {
+    this.#db
+      .prepare(
+        `UPDATE user_dictionary SET
+           target_node_id = iif(target_node_id = @dropped, @kept, target_node_id),
+           candidates = replace(candidates, @dropped, @kept)
+         WHERE target_node_id = @dropped OR instr(candidates, @dropped)`,
+      )
+      .run({ dropped: droppedNodeId, kept: keptNodeId });
+  }
+
   reject(entryId: string): void {
     this.#answer(entryId, "rejected", {});
   }

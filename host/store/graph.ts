@@ -76,7 +76,7 @@ export class SqliteGraphStore {
   }
 
   getNodes(nodeIds: readonly string[]): Map<string, NodeRecord> {
-    const found = this.#selectNodes(`WHERE node_id IN ${LISTED}`, JSON.stringify(nodeIds));
+    const found = NODES.select(this.#db, `WHERE node_id IN ${LISTED}`, JSON.stringify(nodeIds));
     return new Map(found.map((node) => [node.nodeId, node]));
   }
 
@@ -90,7 +90,7 @@ export class SqliteGraphStore {
     if (domain) conditions.add("domain = ?", domain);
     if (anchorId) conditions.add("anchor_id = ?", anchorId);
     if (!query.includeHidden) conditions.add("visibility <> 'hidden'");
-    return this.#selectNodes(
+    return NODES.select(this.#db, 
       `WHERE ${conditions.sql} ORDER BY updated_at DESC LIMIT ?`,
       ...conditions.parameters,
       pageLimit(query.limit ?? 500, MOST_NODES),
@@ -101,7 +101,7 @@ export class SqliteGraphStore {
   readGraph(): { nodes: NodeRecord[]; edges: EdgeRecord[] } {
     return {
       nodes: this.listNodes({ limit: MOST_NODES }),
-      edges: this.#selectEdges(
+      edges: EDGES.select(this.#db, 
         "WHERE status IN ('active', 'candidate') ORDER BY rowid LIMIT ?",
         MOST_EDGES,
       ),
@@ -158,7 +158,7 @@ export class SqliteGraphStore {
 
   /** The edges from and to a node, newest first. */
   listEdges(nodeId: string, options: { status?: EdgeStatus } = {}): EdgeRecord[] {
-    return this.#selectEdges(
+    return EDGES.select(this.#db, 
       `WHERE (from_node_id = @nodeId OR to_node_id = @nodeId) AND status = @status
        ORDER BY created_at DESC`,
       { nodeId, status: options.status ?? "active" },
@@ -177,9 +177,29 @@ export class SqliteGraphStore {
     return this.listEdgeVersions(relationId).at(-1) ?? null;
   }
 
+  /** The id of the edge for a relation: that of its newest version, or the one that a first will have. */
+  edgeIdFor(edge: Pick<EdgeRecord, "fromNodeId" | "toNodeId" | "relation" | "scope">): string {
+    const { fromNodeId, toNodeId, relation, scope } = edge;
+    const relationId = deriveRelationId(fromNodeId, toNodeId, relation, scope);
+    const known = this.listEdgeVersions(relationId).at(-1);
+    return known?.edgeId ?? relationId.replace("rel_", "edge_");
+  }
+
   /** Writes an edge whole, except for its creation time. */
   writeEdge(edge: EdgeRecord): void {
     this.#writeEdge.run(...EDGES.toParameters(edge));
+  }
+
+  /** The active edges from and to any of the nodes. */
+  edgeIdsOf(nodeIds: readonly string[]): string[] {
+    const ids = JSON.stringify(nodeIds);
+    return this.#db
+      .prepare<{ edge_id: string }>(
+        `SELECT edge_id FROM graph_edges WHERE status = 'active' AND from_node_id IN ${LISTED}
+         UNION SELECT edge_id FROM graph_edges WHERE status = 'active' AND to_node_id IN ${LISTED}`,
+      )
+      .all(ids, ids)
+      .map((row) => row.edge_id);
   }
 
   /** The oldest version first. */
@@ -234,20 +254,6 @@ export class SqliteGraphStore {
         toJson(event.payload),
         event.createdAt,
       );
-  }
-
-  #selectNodes(rest: string, ...parameters: SqlParameters): NodeRecord[] {
-    return this.#db
-      .prepare(`SELECT * FROM graph_nodes ${rest}`)
-      .all(...parameters)
-      .map(NODES.toRecord);
-  }
-
-  #selectEdges(rest: string, ...parameters: SqlParameters): EdgeRecord[] {
-    return this.#db
-      .prepare(`SELECT * FROM graph_edges ${rest}`)
-      .all(...parameters)
-      .map(EDGES.toRecord);
   }
 }
 

@@ -94,6 +94,7 @@ export type {
 } from "./source-records.ts";
 export type { SourceListKind, SourceQuery } from "./sources.ts";
 export { createSqliteStore, SqliteStoreImpl } from "./store.ts";
+export type { PlacedQuote, QuoteChange } from "./stored-quotes.ts";
 export type { ClusterState } from "./structure.ts";
 export type { TagOrigin, TagRecord, TagUsage } from "./tags.ts";
 export { openTestStore } from "./testing.ts";

@@ -61,6 +61,17 @@ export class SqliteMergeStore {
       .map(CANDIDATES.toRecord);
   }
 
+  /** Whether some pair with the node still waits for the user for this reason. */
+  isPending(nodeId: string, reason: MergeReason): boolean {
+    const found = this.#db
+      .prepare(
+        `SELECT 1 FROM merge_candidates
+         WHERE status = 'pending' AND reason = ? AND ? IN (a_id, b_id) LIMIT 1`,
+      )
+      .get(reason, nodeId);
+    return found !== null;
+  }
+
   confirmedBetween(nodeId: string, otherId: string): boolean {
     return this.#between(...ordered(nodeId, otherId))?.status === "confirmed";
   }

@@ -2,6 +2,7 @@ import type { OperationActor, OperationKind, OperationStatus } from "#vocabulary
 import type { SqlDatabase } from "./driver.ts";
 import { newId } from "./ids.ts";
 import { json, plain, recordTable } from "./record-table.ts";
+import { changeStoredQuotes, type QuoteChange } from "./stored-quotes.ts";
 
 /** Where text was removed; never the text itself. */
 export type Redaction = {
@@ -67,6 +68,11 @@ export class SqlitePrivacyStore {
 
   constructor(db: SqlDatabase) {
     this.#db = db;
+  }
+
+  /** Changes every stored quotation of a record, except for evidence that has a place in its text. */
+  changeQuotes(sourceId: string, change: QuoteChange): void {
+    changeStoredQuotes(this.#db, sourceId, change);
   }
 
   addRedaction(redaction: WithoutId<Redaction, "redactionId">): void {

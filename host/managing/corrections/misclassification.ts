@@ -1,0 +1,36 @@
+import { isBehaviorContribution, type ChangeAccumulator } from "#memory";
+import type { ContributionRecord, SqliteStoreImpl } from "#store";
+import { retractInferences } from "../signals/inference.ts";
+import { SIGNAL_BLOCK_PREFIX } from "../signals/settings.ts";
+
+/**
+ * A view was taken for the user's that is somebody else's: what was inferred from it about the user goes,
+ * and nothing is inferred from it again. The record's text and its author's claim stay.
+ */
+export function rollbackMisclassifiedCognition(
+  store: SqliteStoreImpl,
+  nodeId: string,
+  at: string,
+  changes: ChangeAccumulator,
+): void {
+  const ofNode = store.contributions.listConclusions("node", nodeId, ["active"]);
+  const roots = new Set([nodeId, ...ofNode.flatMap(inputNodeIds)]);
+  for (const root of roots) {
+    store.settings.set(SIGNAL_BLOCK_PREFIX + root, { at, reason: "misclassification" });
+  }
+  const affected = store.contributions
+    .listBehaviorInferences()
+    .filter(isBehaviorContribution)
+    .filter((c) => c.memoryId === nodeId || inputNodeIds(c).some((input) => roots.has(input)));
+  for (const [memoryId, inferences] of Map.groupBy(affected, (c) => c.memoryId)) {
+    const reason = "cognition:misclassification-rollback";
+    retractInferences(store, memoryId, inferences, reason, changes);
+  }
+}
+
+function inputNodeIds({ assertion }: ContributionRecord): string[] {
+  const behavior = assertion.attributes?.behavior as
+    | { inputRefs?: { nodeIds?: string[] } }
+    | undefined;
+  return behavior?.inputRefs?.nodeIds ?? [];
+}

@@ -1,0 +1,170 @@
+import { messages } from "#language";
+import {
+  DEFAULT_SCOPE,
+  reproject,
+  withMemoryTx,
+  type ChangeAccumulator,
+  type MemoryTxResult,
+} from "#memory";
+import { newId, nowIso, type Assertion, type SqliteStoreImpl } from "#store";
+import { shorten } from "#text";
+import type { Stance } from "#vocabulary";
+import {
+  managementContext,
+  ManagementRefusal,
+  type ManagementContext,
+  type ManagementInput,
+} from "../management.ts";
+import { findMemory, patchAccess, writeStanding, type Memory } from "../memory.ts";
+import { snapshot } from "../snapshot.ts";
+import { insertUserContribution } from "../user-contribution.ts";
+import { attitudeMessages } from "./texts.ts";
+
+export type AttitudeInput = ManagementInput & {
+  targetKind: Memory["kind"];
+  targetId: string;
+  stance: Exclude<Stance, "quoted">;
+  reason?: string | undefined;
+  /** Since when the user thinks so; the time of the operation, when absent. */
+  effectiveFrom?: string | undefined;
+  threadId?: string | null | undefined;
+};
+
+export type AttitudeResult = {
+  /** The user's opinion about the memory, a memory itself. */
+  nodeId: string;
+  /** The edge to the judged node; null for an event. */
+  edgeId: string | null;
+  snapshotId: string;
+};
+
+/** The user's present attitude to a memory, as the settings keep it. */
+type CurrentAttitude = AttitudeResult & { stance: AttitudeInput["stance"]; reason: string };
+
+/** The setting that keeps the attitude to a memory. */
+export function attitudeKey(kind: Memory["kind"], id: string): string {
+  return `attitude-current:${kind}:${id}`;
+}
+
+/**
+ * Records what the user thinks of a memory as an opinion of the user's own; the memory stays as it is.
+ * Another attitude later supersedes this one, which remains with the time for which it held.
+ */
+export function recordAttitude(
+  store: SqliteStoreImpl,
+  input: AttitudeInput,
+): MemoryTxResult<AttitudeResult> {
+  const management = managementContext(input);
+  const since = effectiveTime(input, management);
+  const { targetKind, targetId, stance, reason = "", threadId } = input;
+  return withMemoryTx(store, `attitude:${targetId}`, (changes) => {
+    const target = findMemory(store, targetKind, targetId);
+    if (!target) throw new ManagementRefusal(`态度操作:目标不存在 ${targetId}`);
+    const key = attitudeKey(targetKind, targetId);
+    const current = store.settings.get(key) as CurrentAttitude | null;
+    const previous = current && findMemory(store, "node", current.nodeId);
+    if (previous && current.stance === stance && current.reason === reason) {
+      const { nodeId, edgeId, snapshotId } = current;
+      return { nodeId, edgeId, snapshotId };
+    }
+
+    const nodeId = newId("node");
+    const snapshotId = snapshot(store, {
+      operation: "attitude",
+      management,
+      requestText: reason,
+      targets: [targetId, nodeId],
+      fields: ["stance"],
+      beforeState: {},
+      afterState: { stance, target: targetId },
+      threadId,
+    });
+    const transition = previous ? "evolution" : "explicit_stance";
+    const opinion: Partial<Assertion> = {
+      ...opinionAbout(target, stance, reason),
+      attributionBasis: management.basis,
+      supersedesId: previous?.id ?? null,
+      validFrom: since,
+      validTo: null,
+      attributes: {
+        attitudeTarget: { kind: targetKind, id: targetId },
+        stancePeriod: { validFrom: since, validTo: null, transition },
+      },
+    };
+    insertUserContribution(store, "node", nodeId, opinion, snapshotId, changes);
+    reproject(store, "node", nodeId, "attitude", changes);
+    // The opinion repeats the memory's title, so whoever may not see the one doesn't see the other.
+    patchAccess(store, "node", nodeId, { callPolicy: target.row.callPolicy });
+
+    const link = (toNodeId: string, relation: "related_to" | "supersedes", why: string) => {
+      const ends = { fromNodeId: nodeId, toNodeId, relation, scope: DEFAULT_SCOPE };
+      const edgeId = store.graph.edgeIdFor(ends);
+      const assertion = { ...ends, evidenceLevel: "direct" } as const;
+      insertUserContribution(store, "edge", edgeId, assertion, snapshotId, changes);
+      reproject(store, "edge", edgeId, why, changes);
+      return edgeId;
+    };
+    const edgeId = targetKind === "node" ? link(targetId, "related_to", "attitude") : null;
+    if (previous) {
+      endPeriod(store, previous, nodeId, since, changes);
+      link(previous.id, "supersedes", "attitude:history");
+    }
+    const result = { nodeId, edgeId, snapshotId };
+    store.settings.set(key, { ...result, stance, reason } satisfies CurrentAttitude);
+    return result;
+  });
+}
+
+function effectiveTime({ effectiveFrom }: AttitudeInput, { at }: ManagementContext): string {
+  const since = new Date(effectiveFrom ?? at);
+  if (!(since.getTime() <= Date.parse(at))) {
+    throw new ManagementRefusal("立场生效时间必须是已经发生的有效时间");
+  }
+  return since.toISOString();
+}
+
+function opinionAbout(
+  target: Memory,
+  stance: AttitudeInput["stance"],
+  reason: string,
+): Partial<Assertion> {
+  const texts = messages(attitudeMessages);
+  const sources =
+    target.kind === "event"
+      ? { aboutEntityIds: [], sourceEventIds: [target.id] }
+      : {
+          aboutEntityIds: target.row.aboutEntityIds,
+          sourceEventIds: target.row.sourceEventIds,
+        };
+  return {
+    assetClass: "cognition",
+    kind: "opinion",
+    name: shorten(texts.name(texts.labels[stance], target.title), 40),
+    description: reason || texts.description(texts.judges[stance], target.title),
+    assertedBy: "user",
+    stance,
+    evidenceLevel: "direct",
+    ...sources,
+    scope: target.row.scope,
+    fields: ["name", "description", "stance"],
+  };
+}
+
+/** What the user thought before stays in the history, with the time for which it held. */
+function endPeriod(
+  store: SqliteStoreImpl,
+  previous: Memory,
+  supersededBy: string,
+  validTo: string,
+  changes: ChangeAccumulator,
+): void {
+  const contributions = store.contributions.listByMemory("node", previous.id, ["active"]);
+  for (const { contribId, assertion, createdAt } of contributions) {
+    const validFrom = assertion.validFrom ?? createdAt;
+    const stancePeriod = { validFrom, validTo, transition: "evolution" };
+    const attributes = { ...assertion.attributes, stancePeriod };
+    store.contributions.updateAssertion(contribId, { ...assertion, validTo, attributes }, nowIso());
+  }
+  writeStanding(store, previous, { lifecycleStatus: "superseded", supersededBy });
+  reproject(store, "node", previous.id, "attitude:superseded", changes);
+}

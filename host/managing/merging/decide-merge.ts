@@ -1,0 +1,159 @@
+import { messages } from "#language";
+import {
+  reproject,
+  reprojectMany,
+  withMemoryTx,
+  type ChangeAccumulator,
+  type MemoryTxResult,
+} from "#memory";
+import type { SourceAttribution } from "#publishing";
+import { nowIso, type MergeCandidate, type NodeRecord, type SqliteStoreImpl } from "#store";
+import { normalizeName } from "#text";
+import { confirmAliasEntry } from "../alias-entry.ts";
+import { ManagementRefusal } from "../management.ts";
+import { snapshot } from "../snapshot.ts";
+import { managingMessages } from "../texts.ts";
+import { insertUserContribution } from "../user-contribution.ts";
+import { rebindContributions, retireMemory } from "./rebind.ts";
+
+export type MergeResult = {
+  /** The node that the pair has become; null when nothing was merged. */
+  keptId: string | null;
+};
+
+/**
+ * Settles whether two nodes are the same thing. If they are, one takes over everything of the other:
+ * `keepId` names it, else it is the second of the pair.
+ */
+export function decideMerge(
+  store: SqliteStoreImpl,
+  candidateId: string,
+  decision: "confirmed" | "rejected",
+  keepId?: string | null,
+): MemoryTxResult<MergeResult> {
+  return withMemoryTx(store, `merge:${candidateId}`, (changes) => {
+    const candidate = store.merges.get(candidateId);
+    if (candidate?.status !== "pending") return { keptId: null };
+    store.merges.decide(candidateId, decision, nowIso());
+    if (decision === "rejected") {
+      settleIdentities(store, candidate, changes);
+      return { keptId: null };
+    }
+    const { aId, bId } = candidate;
+    const [kept, dropped] = (keepId === aId ? [aId, bId] : [bId, aId]).map((nodeId) =>
+      store.graph.getNode(nodeId),
+    );
+    if (!kept || !dropped) return { keptId: null };
+    if (kept.assetClass !== dropped.assetClass || kept.kind !== dropped.kind) {
+      throw new ManagementRefusal(messages(managingMessages).mergeMismatch);
+    }
+    merge(store, kept, dropped, changes);
+    return { keptId: kept.nodeId };
+  });
+}
+
+/** A node that the user has told apart from every node it was taken for is no longer in doubt. */
+function settleIdentities(
+  store: SqliteStoreImpl,
+  { aId, bId, reason }: MergeCandidate,
+  changes: ChangeAccumulator,
+): void {
+  if (reason !== "model_link") return;
+  for (const nodeId of [aId, bId]) {
+    if (store.merges.isPending(nodeId, "model_link")) continue;
+    const doubtful = store.contributions
+      .listByMemory("node", nodeId, ["active", "provisional"])
+      .filter(({ assertion }) => assertion.attributes?.identityAmbiguous === true);
+    for (const { contribId, assertion } of doubtful) {
+      const { identityAmbiguous: _, ...attributes } = assertion.attributes!;
+      store.contributions.updateAssertion(contribId, { ...assertion, attributes }, nowIso());
+    }
+    if (doubtful.length > 0) reproject(store, "node", nodeId, "merge:rejected", changes);
+  }
+}
+
+function merge(
+  store: SqliteStoreImpl,
+  kept: NodeRecord,
+  dropped: NodeRecord,
+  changes: ChangeAccumulator,
+): void {
+  const [keptId, droppedId] = [kept.nodeId, dropped.nodeId];
+  const now = nowIso();
+  const snapshotId = snapshot(store, {
+    operation: "merge",
+    requestText: `合并 ${dropped.name} → ${kept.name}`,
+    targets: [keptId, droppedId],
+    fields: ["aliases"],
+    beforeState: { keep: kept.name, drop: dropped.name },
+    afterState: { keep: keptId },
+  });
+  const newContribIds = rebindContributions(
+    store,
+    { memoryKind: "node", memoryId: droppedId },
+    keptId,
+  );
+
+  const otherNames = [dropped.name, ...dropped.aliases];
+  for (const name of otherNames) confirmAliasEntry(store, name, keptId, now);
+  const isNew = (name: string) => normalizeName(name) !== normalizeName(kept.name);
+  const naming = { name: kept.name, aliases: otherNames.filter(isNew), fields: ["name"] };
+  insertUserContribution(store, "node", keptId, naming, snapshotId, changes);
+
+  moveEdges(store, droppedId, keptId, changes);
+  const referring = store.contributions.repointNodeReferences(
+    droppedId,
+    keptId,
+    newContribIds,
+    now,
+  );
+  repointAttributions(store, droppedId, keptId);
+  store.dictionary.repointNode(droppedId, keptId);
+  store.runs.repointNode(droppedId, keptId);
+  const others = referring.filter(({ memoryId }) => memoryId !== droppedId && memoryId !== keptId);
+  reprojectMany(store, others, "merge:references", changes);
+  store.graph.deleteNode(droppedId);
+  store.merges.repoint(droppedId, keptId);
+  changes.add({ nodeIds: [droppedId] });
+  reproject(store, "node", keptId, "merge", changes);
+}
+
+/** Leads the relations of the dropped node to the kept one; where both had the same, they become one. */
+function moveEdges(
+  store: SqliteStoreImpl,
+  droppedId: string,
+  keptId: string,
+  changes: ChangeAccumulator,
+): void {
+  const moved = (nodeId: string) => (nodeId === droppedId ? keptId : nodeId);
+  for (const status of ["active", "candidate"] as const) {
+    for (const edge of store.graph.listEdges(droppedId, { status })) {
+      const { edgeId, relation, scope } = edge;
+      const ref = { memoryKind: "edge", memoryId: edgeId } as const;
+      const ends = { fromNodeId: moved(edge.fromNodeId), toNodeId: moved(edge.toNodeId) };
+      changes.add({ edgeIds: [edgeId] });
+      store.graph.deleteEdge(edgeId);
+      if (ends.fromNodeId === ends.toNodeId) {
+        retireMemory(store, ref);
+        continue;
+      }
+      const targetId = store.graph.edgeIdFor({ ...ends, relation, scope });
+      rebindContributions(store, ref, targetId, ends);
+      reproject(store, "edge", targetId, "merge", changes);
+    }
+  }
+  for (const status of ["superseded", "expired"] as const) {
+    for (const { edgeId } of store.graph.listEdges(droppedId, { status })) {
+      retireMemory(store, { memoryKind: "edge", memoryId: edgeId });
+    }
+  }
+}
+
+/** What the user settled for the speakers of whole records holds for the kept node. */
+function repointAttributions(store: SqliteStoreImpl, droppedId: string, keptId: string): void {
+  for (const [key, value] of store.settings.withPrefix("source-attribution:")) {
+    const attribution = value as SourceAttribution;
+    if (attribution.assertedEntityId !== droppedId) continue;
+    store.settings.set(key, { ...attribution, assertedEntityId: keptId });
+  }
+}

@@ -1,0 +1,80 @@
+import type { ChangeAccumulator } from "#memory";
+import {
+  newId,
+  nowIso,
+  type Assertion,
+  type ContributionRecord,
+  type EvidenceRecord,
+  type SqliteStoreImpl,
+} from "#store";
+import type { MemoryKind } from "#vocabulary";
+
+/** Evidence that a recorded operation of the user's stands behind a contribution. */
+export function uiActionEvidence(
+  memoryKind: MemoryKind,
+  memoryId: string,
+  contribId: string,
+  snapshotId: string,
+  now: string,
+): EvidenceRecord {
+  return {
+    evidenceId: newId("ev"),
+    kind: "ui_action",
+    memoryKind,
+    memoryId,
+    contribId,
+    memoryRevision: 0,
+    sourceId: null,
+    contentVersion: null,
+    chunkId: null,
+    span: null,
+    quote: null,
+    matchStatus: "matched",
+    speakerRole: "user",
+    snapshotId,
+    status: "active",
+    createdAt: now,
+  };
+}
+
+/**
+ * Adds what the user says about a memory. The fields named in the assertion's `fields` are the user's
+ * from now on, whatever a later extraction says. `external`: an outside tool says it for the user.
+ */
+export function insertUserContribution(
+  store: SqliteStoreImpl,
+  memoryKind: MemoryKind,
+  memoryId: string,
+  assertion: Partial<Assertion>,
+  snapshotId: string,
+  changes: ChangeAccumulator,
+  external = false,
+): ContributionRecord {
+  const now = nowIso();
+  const contribId = newId("contrib");
+  const evidence = uiActionEvidence(memoryKind, memoryId, contribId, snapshotId, now);
+  const seq = store.changes.currentRevision() + 1;
+  const contribution: ContributionRecord = {
+    contribId,
+    memoryKind,
+    memoryId,
+    runId: null,
+    windowIdx: null,
+    sourceId: null,
+    contentVersion: null,
+    coverage: { anchors: [] },
+    origin: "user",
+    assertion: {
+      ...assertion,
+      attributes: { ...assertion.attributes, seq },
+      evidenceIds: [evidence.evidenceId],
+    },
+    status: "active",
+    createdAt: now,
+    updatedAt: now,
+  };
+  store.contributions.insert(contribution);
+  store.evidence.insertMany([{ ...evidence, speakerRole: external ? "unknown" : "user" }]);
+  changes.add({ evidenceIds: [evidence.evidenceId] });
+  return contribution;
+}

@@ -1,5 +1,5 @@
 import { LISTED, pageLimit } from "./conditions.ts";
-import type { SqlDatabase, SqlParameters, SqlStatement } from "./driver.ts";
+import type { SqlDatabase, SqlStatement } from "./driver.ts";
 import { FullTextIndex } from "./fulltext.ts";
 import { CHUNKS, type ChunkRecord } from "./source-records.ts";
 import { tokenizeForIndex } from "./tokenizer.ts";
@@ -42,7 +42,8 @@ export class SqliteChunkStore {
     if (page.after === undefined && page.limit === undefined) {
       return CHUNKS.select(this.#db, `${ofVersion} ORDER BY ordinal`, sourceId, version);
     }
-    return CHUNKS.select(this.#db, 
+    return CHUNKS.select(
+      this.#db,
       `${ofVersion} AND ordinal > ? ORDER BY ordinal LIMIT ?`,
       sourceId,
       version,
@@ -53,7 +54,8 @@ export class SqliteChunkStore {
 
   /** All chunks of a content version from an ordinal on: what is new in a record that grows. */
   listFrom(sourceId: string, contentVersion: number, ordinal: number): ChunkRecord[] {
-    return CHUNKS.select(this.#db, 
+    return CHUNKS.select(
+      this.#db,
       "WHERE source_id = ? AND content_version = ? AND ordinal >= ? ORDER BY ordinal",
       sourceId,
       contentVersion,
@@ -85,7 +87,8 @@ export class SqliteChunkStore {
 
   /** What is kept of a record's text as it was before or after this content version. */
   listOtherVersions(sourceId: string, contentVersion: number): ChunkRecord[] {
-    return CHUNKS.select(this.#db, 
+    return CHUNKS.select(
+      this.#db,
       "WHERE source_id = ? AND content_version <> ? ORDER BY content_version, ordinal",
       sourceId,
       contentVersion,

@@ -1,6 +1,6 @@
 import type { ZoomLevel } from "#vocabulary";
 import { Conditions, LISTED, pageLimit } from "./conditions.ts";
-import type { SqlDatabase, SqlRow } from "./driver.ts";
+import type { SqlDatabase } from "./driver.ts";
 import { addNewest, addRange, dayOf, isTime, precisionsAt } from "./event-times.ts";
 import { eventsIn, eventViews, type EventView } from "./event-views.ts";
 import { EVENTS, type MemoryEventRecord } from "./memory-event-records.ts";
@@ -44,7 +44,7 @@ export function readMemoryPage(db: SqlDatabase, query: MemoryListQuery): MemoryP
   return db.transaction(() => {
     const total = db
       .prepare<{ total: number }>(
-        `SELECT count(*) AS total FROM ${eventsIn(view)} AND ${conditions.sql}`,
+        `SELECT count(*) AS total FROM memory_events ${eventsIn(view)} AND ${conditions.sql}`,
       )
       .get(...conditions.parameters)!.total;
     const span = query.mode === "interval" ? readSpan(db, conditions) : {};
@@ -75,34 +75,38 @@ function readItems(
     rest.add(`${view.column} < date(?, '+2 days')`, cursor.sortKey);
     rest.add(`(${dayOf(view.column)}, event_id) < (?, ?)`, cursor.sortKey, cursor.eventId);
   }
-  const rows = newestEvents(db, view, rest, limit + 1);
-  const last = rows.length > limit ? rows[limit - 1] : undefined;
-  return {
-    items: rows.slice(0, limit).map(({ event }) => event),
-    nextCursor: last ? { sortKey: last.sortKey, eventId: last.event.eventId } : null,
-  };
+  const items = newestEvents(db, view, rest, limit + 1);
+  const more = items.splice(limit).length > 0;
+  return { items, nextCursor: more ? cursorAfter(db, view, items.at(-1)!) : null };
 }
 
-/** The newest events of a view, with the days by which they are sorted; those without one come last. */
+function cursorAfter(db: SqlDatabase, view: EventView, { eventId }: MemoryEventRecord) {
+  return db
+    .prepare<MemoryPageCursor>(
+      `SELECT ${dayOf(view.column)} AS sortKey, event_id AS eventId
+       FROM memory_events WHERE event_id = ?`,
+    )
+    .get(eventId);
+}
+
+/** The newest events of a view; those whose time is no time come last. */
 export function newestEvents(
   db: SqlDatabase,
   view: EventView,
   conditions: Conditions,
   limit: number,
-): { event: MemoryEventRecord; sortKey: number }[] {
+): MemoryEventRecord[] {
   addNewest(db, view, conditions, limit);
   // Only days are sorted and the rows read afterwards: whole rows take several times as long to sort.
-  return db
-    .prepare<SqlRow & { sort_key: number }>(
-      `WITH newest AS MATERIALIZED (
-         SELECT rowid AS place, ${dayOf(view.column)} AS sort_key FROM ${eventsIn(view)}
-         AND ${conditions.sql} ORDER BY sort_key DESC, event_id DESC LIMIT ?
-       )
-       SELECT memory_events.*, sort_key FROM newest CROSS JOIN memory_events ON rowid = place
-       ORDER BY sort_key DESC, event_id DESC`,
-    )
-    .all(...conditions.parameters, limit)
-    .map((row) => ({ event: EVENTS.toRecord(row), sortKey: row.sort_key }));
+  return EVENTS.select(
+    db,
+    `JOIN (
+       SELECT rowid AS place, ${dayOf(view.column)} AS day FROM memory_events ${eventsIn(view)}
+       AND ${conditions.sql} ORDER BY day DESC, event_id DESC LIMIT ?
+     ) ON memory_events.rowid = place ORDER BY day DESC, event_id DESC`,
+    ...conditions.parameters,
+    limit,
+  );
 }
 
 /** An end before its start, as a model may have read it, doesn't count as one. */
@@ -112,7 +116,7 @@ function readSpan(db: SqlDatabase, conditions: Conditions): IntervalSpan {
       `WITH spans AS (
          SELECT event_id, valid_from, valid_to, ${dayOf("valid_from")} AS first_day,
                 ${dayOf("valid_to")} AS last_day
-         FROM ${eventsIn(eventViews.interval)} AND ${conditions.sql}
+         FROM memory_events ${eventsIn(eventViews.interval)} AND ${conditions.sql}
        ), ends AS (
          SELECT event_id, valid_to AS at, last_day AS day FROM spans WHERE last_day >= first_day
          UNION ALL

@@ -53,7 +53,7 @@ export function addNewest(
   const { column } = view;
   const last = db
     .prepare<{ day: string }>(
-      `SELECT date(${dayOf(column)}, '-2 days') AS day FROM ${eventsIn(view)}
+      `SELECT date(${dayOf(column)}, '-2 days') AS day FROM memory_events ${eventsIn(view)}
        AND ${conditions.sql} AND ${isTime(column)} ORDER BY ${column} DESC LIMIT 1 OFFSET ?`,
     )
     .get(...conditions.parameters, count - 1);

@@ -31,7 +31,7 @@ export const eventViewIndexes = Object.values(eventViews)
   )
   .join("\n");
 
-/** Reads a view along its index, which the planner would not choose by itself; follows FROM. */
+/** Reads a view along its index, which the planner would not choose by itself; follows the table's name. */
 export function eventsIn({ index, condition }: EventView): string {
-  return `memory_events INDEXED BY ${index} WHERE ${condition}`;
+  return `INDEXED BY ${index} WHERE ${condition}`;
 }

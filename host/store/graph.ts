@@ -1,7 +1,7 @@
 import type { AssetClass, CallState, EdgeStatus, LifecycleStatus, Scope } from "#vocabulary";
 import { parseJson, toJson } from "./columns.ts";
 import { Conditions, LISTED, pageLimit } from "./conditions.ts";
-import type { SqlDatabase, SqlParameters, SqlStatement } from "./driver.ts";
+import type { SqlDatabase, SqlStatement } from "./driver.ts";
 import { FullTextIndex } from "./fulltext.ts";
 import { EDGES, KNOWN_NAME, NODES, toKnownName } from "./graph-records.ts";
 import type {
@@ -90,7 +90,8 @@ export class SqliteGraphStore {
     if (domain) conditions.add("domain = ?", domain);
     if (anchorId) conditions.add("anchor_id = ?", anchorId);
     if (!query.includeHidden) conditions.add("visibility <> 'hidden'");
-    return NODES.select(this.#db, 
+    return NODES.select(
+      this.#db,
       `WHERE ${conditions.sql} ORDER BY updated_at DESC LIMIT ?`,
       ...conditions.parameters,
       pageLimit(query.limit ?? 500, MOST_NODES),
@@ -101,7 +102,8 @@ export class SqliteGraphStore {
   readGraph(): { nodes: NodeRecord[]; edges: EdgeRecord[] } {
     return {
       nodes: this.listNodes({ limit: MOST_NODES }),
-      edges: EDGES.select(this.#db, 
+      edges: EDGES.select(
+        this.#db,
         "WHERE status IN ('active', 'candidate') ORDER BY rowid LIMIT ?",
         MOST_EDGES,
       ),
@@ -158,7 +160,8 @@ export class SqliteGraphStore {
 
   /** The edges from and to a node, newest first. */
   listEdges(nodeId: string, options: { status?: EdgeStatus } = {}): EdgeRecord[] {
-    return EDGES.select(this.#db, 
+    return EDGES.select(
+      this.#db,
       `WHERE (from_node_id = @nodeId OR to_node_id = @nodeId) AND status = @status
        ORDER BY created_at DESC`,
       { nodeId, status: options.status ?? "active" },

@@ -1,6 +1,6 @@
 import type { MemoryEventType, ZoomLevel } from "#vocabulary";
 import { Conditions, LISTED, pageLimit } from "./conditions.ts";
-import type { SqlDatabase, SqlParameters, SqlStatement } from "./driver.ts";
+import type { SqlDatabase, SqlStatement } from "./driver.ts";
 import { newestEvents, readMemoryPage, touching } from "./event-pages.ts";
 import type { MemoryListQuery, MemoryPage } from "./event-pages.ts";
 import { addRange, dayOf, precisionsAt } from "./event-times.ts";
@@ -39,10 +39,7 @@ export class SqliteMemoryStore {
   }
 
   getMany(eventIds: readonly string[]): Map<string, MemoryEventRecord> {
-    const found = this.#select(
-      `memory_events WHERE event_id IN ${LISTED}`,
-      JSON.stringify(eventIds),
-    );
+    const found = EVENTS.select(this.#db, `WHERE event_id IN ${LISTED}`, JSON.stringify(eventIds));
     return new Map(found.map((event) => [event.eventId, event]));
   }
 
@@ -55,7 +52,7 @@ export class SqliteMemoryStore {
     if (projectId) conditions.add("project_id = ?", projectId);
     if (zoom) conditions.add(`time_precision IN ${LISTED}`, precisionsAt(zoom));
     const limit = pageLimit(query.limit ?? 50, 20_000);
-    return newestEvents(this.#db, eventViews.bound, conditions, limit).map(({ event }) => event);
+    return newestEvents(this.#db, eventViews.bound, conditions, limit);
   }
 
   /** One page of the timeline, of the events without a settled time, or of those that lasted. */
@@ -65,7 +62,8 @@ export class SqliteMemoryStore {
 
   /** The user's events without a settled time, last captured first. */
   floating(options: { limit?: number } = {}): MemoryEventRecord[] {
-    return this.#select(
+    return EVENTS.select(
+      this.#db,
       `${eventsIn(eventViews.floating)} ORDER BY captured_at DESC LIMIT ?`,
       pageLimit(options.limit ?? 100, 1000),
     );
@@ -73,8 +71,9 @@ export class SqliteMemoryStore {
 
   /** Events that wait for the user to say whose they are. */
   unassignedSubjects(limit = 100): MemoryEventRecord[] {
-    return this.#select(
-      `memory_events WHERE subject_kind = 'unknown' AND lifecycle_status IN ('active', 'candidate')
+    return EVENTS.select(
+      this.#db,
+      `WHERE subject_kind = 'unknown' AND lifecycle_status IN ('active', 'candidate')
        AND visibility <> 'hidden' ORDER BY created_at DESC, event_id LIMIT ?`,
       pageLimit(limit, 1000),
     );
@@ -82,8 +81,9 @@ export class SqliteMemoryStore {
 
   /** The events of an entity, for its profile. */
   bySubject(entityId: string, limit = 100): MemoryEventRecord[] {
-    return this.#select(
-      `memory_events WHERE subject_kind = 'entity' AND subject_id = ? AND lifecycle_status = 'active'
+    return EVENTS.select(
+      this.#db,
+      `WHERE subject_kind = 'entity' AND subject_id = ? AND lifecycle_status = 'active'
        AND visibility <> 'hidden' ORDER BY occurred_at DESC LIMIT ?`,
       entityId,
       pageLimit(limit, 500),
@@ -93,7 +93,8 @@ export class SqliteMemoryStore {
   /** The user's events that lasted and touch this stretch of time, by their start. */
   intervals(options: { from?: string; to?: string } = {}): MemoryEventRecord[] {
     const conditions = touching(options);
-    return this.#select(
+    return EVENTS.select(
+      this.#db,
       `${eventsIn(eventViews.interval)} AND ${conditions.sql}
        ORDER BY ${dayOf("valid_from")}, event_id`,
       ...conditions.parameters,
@@ -102,8 +103,9 @@ export class SqliteMemoryStore {
 
   /** The events that rest on a source, whoever's they are, hidden ones too. */
   listBySourceRef(sourceId: string, limit = 20): MemoryEventRecord[] {
-    return this.#select(
-      `memory_events WHERE lifecycle_status IN ('active', 'candidate') AND instr(source_refs, ?) > 0
+    return EVENTS.select(
+      this.#db,
+      `WHERE lifecycle_status IN ('active', 'candidate') AND instr(source_refs, ?) > 0
        ORDER BY occurred_at DESC LIMIT ?`,
       JSON.stringify(sourceId),
       limit,
@@ -115,8 +117,8 @@ export class SqliteMemoryStore {
     return this.#db
       .prepare<{ earliest: string | null }>(
         `SELECT min(earliest) AS earliest FROM (
-           SELECT min(occurred_at) AS earliest FROM ${eventsIn(eventViews.bound)} UNION ALL
-           SELECT min(occurred_at) FROM ${eventsIn(eventViews.interval)} AND time_status = 'bound'
+           SELECT min(occurred_at) AS earliest FROM memory_events ${eventsIn(eventViews.bound)} UNION ALL
+           SELECT min(occurred_at) FROM memory_events ${eventsIn(eventViews.interval)} AND time_status = 'bound'
          )`,
       )
       .get()!.earliest;
@@ -145,12 +147,5 @@ export class SqliteMemoryStore {
       this.#fullText.remove(eventId);
       this.#db.prepare("DELETE FROM memory_events WHERE event_id = ?").run(eventId);
     });
-  }
-
-  #select(from: string, ...parameters: SqlParameters): MemoryEventRecord[] {
-    return this.#db
-      .prepare(`SELECT * FROM ${from}`)
-      .all(...parameters)
-      .map(EVENTS.toRecord);
   }
 }

@@ -1,5 +1,5 @@
 import { fromBool, parseJson, toBool, toJson } from "./columns.ts";
-import type { SqlDatabase, SqlInput, SqlRow, SqlValue } from "./driver.ts";
+import type { SqlDatabase, SqlInput, SqlParameters, SqlRow, SqlValue } from "./driver.ts";
 
 /** How one field of a record is kept in its column. */
 export type ColumnForm<T> = {
@@ -44,6 +44,8 @@ export type RecordTable<R, Input = R> = {
   update(db: SqlDatabase, id: string, fields: Partial<R>): void;
   toParameters(record: Input): SqlInput[];
   readonly toRecord: (row: SqlRow) => R;
+  /** The rows that `rest` tells after the table's name; for long lists, several times as fast as `toRecord`. */
+  select(db: SqlDatabase, rest: string, ...parameters: SqlParameters): R[];
 };
 
 /** `Input` is what callers may hand in, when that leaves out fields which the forms fill. */
@@ -61,6 +63,15 @@ export function recordTable<R extends object, Input extends Partial<R> = R>(
   const columnOf = (field: keyof R) => columns.find((each) => each.field === field)!.column;
   const names = columns.map((each) => each.column).join(", ");
   const insertSql = `INSERT INTO ${table} (${names}) VALUES (${columns.map(() => "?").join(", ")})`;
+  const recordOf = (values: SqlValue[]) => {
+    const record: Record<string, unknown> = {};
+    let at = 0;
+    for (const { field, form } of columns) {
+      const stored = values[at++]!;
+      record[field] = form ? form.read(stored) : stored;
+    }
+    return record as R;
+  };
   return {
     insertSql,
     upsertSql(keep) {
@@ -79,14 +90,12 @@ export function recordTable<R extends object, Input extends Partial<R> = R>(
       );
     },
     toParameters: (record) => columns.map((column) => parameterOf(column, record)),
-    toRecord(row) {
-      const record: Record<string, unknown> = {};
-      for (const { field, column, form } of columns) {
-        const stored = row[column]!;
-        record[field] = form ? form.read(stored) : stored;
-      }
-      return record as R;
-    },
+    toRecord: (row) => recordOf(columns.map(({ column }) => row[column]!)),
+    select: (db, rest, ...parameters) =>
+      db
+        .prepare(`SELECT ${names} FROM ${table} ${rest}`)
+        .values(...parameters)
+        .map(recordOf),
   };
 }
 

@@ -1,6 +1,6 @@
 import type { MediaType, TitleOrigin } from "#vocabulary";
 import { Conditions, LISTED, pageLimit } from "./conditions.ts";
-import type { SqlDatabase, SqlInput, SqlParameters, SqlStatement } from "./driver.ts";
+import type { SqlDatabase, SqlInput, SqlStatement } from "./driver.ts";
 import { nowIso } from "./ids.ts";
 import { decodeSourceCursor } from "./source-cursor.ts";
 import { CAPTURES, SOURCES, type SourceCapture, type SourceRecord } from "./source-records.ts";
@@ -45,14 +45,19 @@ export class SqliteSourceStore {
   }
 
   getMany(sourceIds: readonly string[]): Map<string, SourceRecord> {
-    const found = this.#select(`WHERE source_id IN ${LISTED}`, JSON.stringify(sourceIds));
+    const found = SOURCES.select(
+      this.#db,
+      `WHERE source_id IN ${LISTED}`,
+      JSON.stringify(sourceIds),
+    );
     return new Map(found.map((source) => [source.sourceId, source]));
   }
 
   /** Newest first. */
   list(query: SourceQuery = {}): SourceRecord[] {
     const { sql, parameters } = this.filter(query);
-    return this.#select(
+    return SOURCES.select(
+      this.#db,
       `WHERE ${sql} ORDER BY captured_at DESC, source_id DESC LIMIT ?`,
       ...parameters,
       pageLimit(query.limit ?? 50, 100_000),
@@ -138,7 +143,8 @@ export class SqliteSourceStore {
    */
   findDuplicate(originalFilename: string | null, contentHash: string | null): SourceRecord | null {
     if (!contentHash) return null;
-    const [duplicate] = this.#select(
+    const [duplicate] = SOURCES.select(
+      this.#db,
       `WHERE content_hash = @hash AND (original_filename IS @name
          OR json_extract(pipeline_stats, '$.extractedAt') IS NULL)
        ORDER BY original_filename IS @name DESC, captured_at DESC LIMIT 1`,
@@ -149,7 +155,8 @@ export class SqliteSourceStore {
 
   /** The oldest source with this file name. */
   findByFilename(mediaType: MediaType, originalFilename: string): SourceRecord | null {
-    const [source] = this.#select(
+    const [source] = SOURCES.select(
+      this.#db,
       "WHERE media_type = ? AND original_filename = ? ORDER BY created_at LIMIT 1",
       mediaType,
       originalFilename,
@@ -168,7 +175,8 @@ export class SqliteSourceStore {
   /** The sources on which the pipeline keeps a value under this key, oldest first. */
   listWithStat(key: string): SourceRecord[] {
     if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(key)) throw new Error(`Invalid statistics key: ${key}`);
-    return this.#select(
+    return SOURCES.select(
+      this.#db,
       "WHERE json_extract(pipeline_stats, ?) IS NOT NULL ORDER BY captured_at",
       `$.${key}`,
     );
@@ -193,14 +201,7 @@ export class SqliteSourceStore {
 
   /** The sources that share an original file, oldest first. */
   listByUri(uri: string): SourceRecord[] {
-    return this.#select("WHERE uri = ? ORDER BY captured_at, rowid", uri);
-  }
-
-  #select(rest: string, ...parameters: SqlParameters): SourceRecord[] {
-    return this.#db
-      .prepare(`SELECT * FROM sources ${rest}`)
-      .all(...parameters)
-      .map(SOURCES.toRecord);
+    return SOURCES.select(this.#db, "WHERE uri = ? ORDER BY captured_at, rowid", uri);
   }
 
   #count(rest: string, ...parameters: SqlInput[]): number {

@@ -1,0 +1,181 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openTestStore, sampleRun, type SqliteStoreImpl } from "#store";
+import { remember } from "#test/sample-memory";
+import {
+  correctEvidence,
+  deleteMemorySources,
+  recordAttitude,
+  redactSpan,
+  redactText,
+  setDeletedMembersReconciler,
+  TOMBSTONE,
+  type DeletedMembers,
+} from "../index.ts";
+
+/** A library in a file, and what is still in that file once the library is closed. */
+function openFile() {
+  const folder = mkdtempSync(join(tmpdir(), "removal-"));
+  const path = join(folder, "library.db");
+  const store = openTestStore(path);
+  return {
+    store,
+    leftOf: (texts: string[]) => {
+      store.close();
+      const bytes = readFileSync(path);
+      return texts.filter((text) => bytes.includes(text));
+    },
+    [Symbol.dispose]: () => {
+      store.close();
+      rmSync(folder, { recursive: true });
+    },
+  };
+}
+
+test.each([
+  ["abcdefgh", 2, 5, `ab${TOMBSTONE}fgh`],
+  ["abc", 1, 99, `a${TOMBSTONE}`],
+  ["abc", 7, 9, `abc${TOMBSTONE}`],
+  ["a😀b", 2, 3, `a${TOMBSTONE}b`],
+  ["a😀😀b", 1, 4, `a${TOMBSTONE}b`],
+])("%s without %i to %i", (text, start, end, expected) => {
+  expect(redactText(text, start, end)).toBe(expected);
+});
+
+test("redacted texts are nowhere in the library's file", () => {
+  using file = openFile();
+  const { store } = file;
+  const source = { sourceId: "source_1" };
+  const content = "开头。密码是 Quokka-4711。中间。住在 Wombatgasse 12。结尾。";
+  const says = { name: "账号", assetClass: "knowledge", kind: "claim", description: "有" } as const;
+  const quoted = (quote: string, evidence = {}) =>
+    remember(store, says, { source, content, quote, evidence });
+  const first = quoted("密码是 Quokka-4711");
+  const { chunkId } = first;
+  const inChunk = { chunkId, memoryId: first.memoryId };
+  const kept = quoted("中间。", inChunk);
+  const second = quoted("住在 Wombatgasse 12", inChunk);
+  const last = quoted("结尾", inChunk);
+  // The samples' own passages would hold the texts too.
+  const others = [kept, second, last].map((sample) => sample.chunkId);
+  for (const id of others) store.chunks.rewriteContent(id, "别的");
+
+  const unplaced = quoted("密码: QUOKKA-4711", {
+    chunkId: null,
+    span: null,
+    matchStatus: "unmatched",
+  });
+  store.chunks.rewriteContent(unplaced.chunkId, "别的");
+  correctEvidence(store, { evidenceId: last.evidenceId, quote: "Wombatgasse 12。结尾" });
+  store.dictionary.upsert({
+    term: "袋熊",
+    scopeDomain: "",
+    targetNodeId: null,
+    entryType: "term",
+    exampleSpan: "他住在 Wombatgasse 12。",
+    confirmedFrom: source.sourceId,
+    status: "pending",
+    createdAt: "2026-03-01T08:00:00.000Z",
+    updatedAt: "2026-03-01T08:00:00.000Z",
+  });
+  const run = sampleRun(source.sourceId);
+  store.runs.insertRun(run);
+  const at = content.indexOf("结尾");
+  const staged = {
+    quotes: [
+      {
+        quote: "密码是 Quokka-4711",
+        parts: [{ chunkId, span: [3, 17], quote: "密码是 Quokka-4711" }],
+      },
+      { quote: "结尾", parts: [{ chunkId, span: [at, at + 2], quote: "结尾" }] },
+    ],
+  };
+  store.runs.upsertWindow({
+    runId: run.runId,
+    idx: 0,
+    chunkIds: [chunkId],
+    status: "published",
+    staged,
+    error: null,
+    publishedAt: null,
+  });
+
+  const removed = ["Quokka-4711", "Wombatgasse 12"];
+  for (const text of removed) {
+    const start = store.chunks.get(chunkId)!.content.indexOf(text);
+    redactSpan(store, { kind: "chunk", id: chunkId, start, end: start + text.length });
+  }
+  const after = store.chunks.get(chunkId)!.content;
+  expect(after).toBe(`开头。密码是 ${TOMBSTONE}。中间。住在 ${TOMBSTONE}。结尾。`);
+  const quoteOf = (evidenceId: string) => {
+    const { span, quote } = store.evidence.get(evidenceId)!;
+    return [quote, after.slice(...span!)];
+  };
+  expect(quoteOf(first.evidenceId)).toEqual([TOMBSTONE, `密码是 ${TOMBSTONE}`]);
+  expect(quoteOf(kept.evidenceId)).toEqual(["中间。", "中间。"]);
+  const window = store.runs.getWindow(run.runId, 0)!.staged as typeof staged;
+  const [part] = window.quotes[1]!.parts;
+  expect(after.slice(...part!.span)).toBe("结尾");
+  expect(store.privacy.listRedactions("chunk", chunkId)).toHaveLength(2);
+  expect(redactSpan(store, { kind: "chunk", id: "chunk_gone", start: 0, end: 1 }).result).toBe(
+    false,
+  );
+  expect(file.leftOf([...removed, "QUOKKA", "结尾"])).toEqual(["结尾"]);
+});
+
+test("a passage is redacted in the earlier texts of its record too", () => {
+  const store = openTestStore();
+  const source = { sourceId: "source_1" };
+  const says = { name: "住址", assetClass: "knowledge", kind: "claim" } as const;
+  const old = remember(store, says, { source, content: "住在 Wombatgasse 12。", quote: "住在" });
+  store.sources.update(source.sourceId, { contentVersion: 2 });
+  const chunk = { ...store.chunks.get(old.chunkId)!, chunkId: "chunk_new", contentVersion: 2 };
+  store.chunks.insertMany([chunk]);
+  redactSpan(store, { kind: "chunk", id: "chunk_new", start: 3, end: 17 });
+  expect(store.chunks.get(old.chunkId)!.content).toBe(`住在 ${TOMBSTONE}。`);
+});
+
+/** A record with a memory of its own and one that another record supports too. */
+function twoRecords(store: SqliteStoreImpl) {
+  const source = { sourceId: "source_1" };
+  const says = { assetClass: "knowledge", kind: "claim", description: "…" } as const;
+  const own = remember(store, { ...says, name: "甲" }, { source, quote: "Quokka eins" });
+  const shared = remember(store, { ...says, name: "乙" }, { source, quote: "Quokka zwei" });
+  remember(store, { ...says, name: "乙" }, { memoryId: shared.memoryId });
+  const target = { targetKind: "node", targetId: own.memoryId, stance: "endorsed" } as const;
+  recordAttitude(store, target);
+  return { ownId: own.memoryId, sharedId: shared.memoryId };
+}
+
+test.each([
+  ["keep_structure", { own: "active", shared: "active" }],
+  ["exclusive", { shared: "active" }],
+  ["cascade", {}],
+] as const)("deleting a record in the mode %s leaves no quote of it", (mode, left) => {
+  using file = openFile();
+  const { store } = file;
+  const { ownId, sharedId } = twoRecords(store);
+  const deleted: DeletedMembers[] = [];
+  setDeletedMembersReconciler((_store, members) => void deleted.push(members));
+  const { result } = deleteMemorySources(store, { sourceIds: ["source_1", "source_gone"], mode });
+  setDeletedMembersReconciler(() => {});
+
+  expect(result).toMatchObject({ sources: 1, exclusiveNodes: [ownId], sharedNodes: [sharedId] });
+  const statusOf = (id: string) => store.graph.getNode(id)?.lifecycleStatus;
+  expect({ own: statusOf(ownId), shared: statusOf(sharedId) }).toEqual({
+    own: undefined,
+    shared: undefined,
+    ...left,
+  });
+  const gone = [ownId, sharedId].filter((id) => !store.graph.getNode(id));
+  expect(deleted.flatMap(({ nodeIds }) => nodeIds)).toEqual(gone);
+  const attitude = store.settings.get(`attitude-current:node:${ownId}`);
+  expect(attitude === null).toBe(mode !== "keep_structure");
+  expect(store.privacy.listOperationSnapshots(1)).toMatchObject([
+    { operation: "delete", targets: ["source_1"] },
+  ]);
+  store.admin.compactAfterWipe();
+  expect(file.leftOf(["Quokka"])).toEqual([]);
+});

@@ -19,7 +19,7 @@ function cutAfter(bytes: number): TransformStream<Uint8Array, Uint8Array> {
 const clientOf = (send: typeof fetch) =>
   new HarnessClient({ baseUrl: "http://host/harness", token: "secret", fetch: send });
 
-test("a window whose connection keeps breaking ends with the same conversation", async () => {
+test("a window whose connection keeps breaking shows the same conversation", async () => {
   const sessions = await openSessions();
   const { manager, attachments, agent } = sessions;
   const handle = createHarnessFetchHandler({ manager, attachments, token: "secret" });
@@ -49,10 +49,9 @@ test("a window whose connection keeps breaking ends with the same conversation",
     await setImmediate();
   }
   await whole.rpc("session/rename", { sessionId, title: "a new name" });
-  run.end();
-  await sessions.settled();
 
-  const { header, transcript, run: ended } = await manager.getSnapshot(sessionId);
+  // The reply is still under way: nothing stored will put right what a window has missed.
+  const { header, transcript, run: state } = await manager.getSnapshot(sessionId);
   expect(transcript[1]).toMatchObject({ text: expect.stringContaining("第 199 句。") });
   for (const { store } of windows) {
     const shown = () => [
@@ -60,7 +59,7 @@ test("a window whose connection keeps breaking ends with the same conversation",
       store.snapshot?.transcript,
       store.snapshot?.run,
     ];
-    await expect.poll(shown).toEqual([header.title, transcript, ended]);
+    await expect.poll(shown).toEqual([header.title, transcript, state]);
   }
   expect(cuts).toBeGreaterThan(2);
   for (const { stop } of windows) stop();

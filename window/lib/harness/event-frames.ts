@@ -41,14 +41,16 @@ export class SseParser {
 /** Null for a frame that says nothing, such as a comment that keeps the connection open. */
 export function parseFrame(raw: string): Frame | null {
   const frame: Frame = { id: null, event: null, data: "" };
-  const data: string[] = [];
+  let hasData = false;
   for (const line of raw.split("\n")) {
     const colon = line.indexOf(":");
     const field = colon < 0 ? line : line.slice(0, colon);
     const value = colon < 0 ? "" : line.slice(colon + (line[colon + 1] === " " ? 2 : 1));
     if (field === "id" || field === "event") frame[field] = value;
-    else if (field === "data") data.push(value);
+    else if (field === "data") {
+      frame.data = hasData ? `${frame.data}\n${value}` : value;
+      hasData = true;
+    }
   }
-  if (data.length === 0 && frame.id === null && frame.event === null) return null;
-  return { ...frame, data: data.join("\n") };
+  return hasData || frame.id !== null || frame.event !== null ? frame : null;
 }

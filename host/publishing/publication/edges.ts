@@ -1,5 +1,4 @@
-import { deriveRelationId, type SqliteStoreImpl } from "#store";
-import { normalizeScope, type Relation, type Scope } from "#vocabulary";
+import { normalizeScope } from "#vocabulary";
 import type { StagedEdge } from "../staging/staged-window.ts";
 import { blankToNull } from "./saying.ts";
 import type { WindowPublication } from "./window-publication.ts";
@@ -15,7 +14,7 @@ export function publishEdges(window: WindowPublication): void {
 
     const { relation } = change;
     const scope = normalizeScope(change.scope)!;
-    const edgeId = edgeIdOf(run.store, fromNodeId, toNodeId, relation, scope);
+    const edgeId = run.store.graph.edgeIdFor({ fromNodeId, toNodeId, relation, scope });
     const saying = {
       fromNodeId,
       toNodeId,
@@ -37,16 +36,4 @@ export function publishEdges(window: WindowPublication): void {
 /** One relation may hold in several scopes, and each of them counts. */
 function localIdOf({ from, to, relation, scope }: StagedEdge["change"]): string {
   return `edge:${from}>${to}:${relation}${scope ? JSON.stringify(scope) : ""}`;
-}
-
-function edgeIdOf(
-  store: SqliteStoreImpl,
-  fromNodeId: string,
-  toNodeId: string,
-  relation: Relation,
-  scope: Scope,
-): string {
-  const known = store.graph.findRelation(fromNodeId, toNodeId, relation, JSON.stringify(scope));
-  const relationId = deriveRelationId(fromNodeId, toNodeId, relation, scope);
-  return known?.edgeId ?? relationId.replace("rel_", "edge_");
 }

@@ -1,10 +1,17 @@
-import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { reloadConfig } from "#configuration";
 import { setEngineResolver, type AgentEngine } from "#engine";
 import { runExtract, type ExtractOutcome, type ExtractRequest } from "#extraction";
 import { onMemoryChanged } from "#memory";
-import { cancelRun, createRun, markInterruptedOnBoot, recoverRun, startRun } from "#publishing";
-import { saveBlob } from "#records";
+import {
+  cancelRun,
+  createRun,
+  failRun,
+  markInterruptedOnBoot,
+  recoverRun,
+  startRun,
+} from "#publishing";
+import { persistChunks, saveBlob, sessionOf, tableHeadView, writeSession } from "#records";
 import { openTestStore, sampleSource, type SourceRecord, type SqliteStoreImpl } from "#store";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -20,6 +27,7 @@ let vendor: StandInVendor;
 let store: SqliteStoreImpl;
 
 beforeEach(async () => {
+  vi.spyOn(console, "info").mockReturnValue();
   vendor = await StandInVendor.start();
   vendor.otherwise = readingModel;
   store = openTestStore();
@@ -27,6 +35,7 @@ beforeEach(async () => {
   reloadConfig({ KESTRILON_EXTRACT_WINDOW_CHARS: "400", KESTRILON_BLOB_DIR: blobs });
 });
 afterEach(async () => {
+  vi.restoreAllMocks();
   setEngineResolver(null);
   reloadConfig();
   await vendor.close();
@@ -41,6 +50,7 @@ function useEngine(engine: AgentEngine): void {
 
 /** A paragraph that fills most of a window. */
 const passage = (name: string) => `${name} 是一种${"很好的".repeat(80)}东西。`;
+const turn = (name: string) => `我: ${passage(name)}`;
 const DOCUMENT = ["Alpha", "Bravo", "Charlie"]
   .map((name, index) => `# 第${index + 1}章\n\n${passage(name)}`)
   .join("\n\n");
@@ -206,6 +216,60 @@ test("cancelled and started again during a slow call, a run has one result and n
   expect(await old).toMatchObject({ status: "failed", stale: true });
   expect(outcomeOf(record.sourceId)).toMatchObject({ status: "done", lastError: undefined });
   expect(store.graph.listNodes({})).toHaveLength(3);
+});
+
+test("of a conversation that grows only the new turns are read", async () => {
+  const record = add({
+    mediaType: "conversation",
+    ingestVia: "chat",
+    docFormat: "conversation_md",
+  });
+  const { sourceId } = record;
+  const first = `会话「x」\n开始于 2026-02-03 10:00\n\n${turn("Alpha")}`;
+  await read({ ...record, content: first });
+  vendor.requests.length = 0;
+
+  const cursor = store.chunks.listBySource(sourceId).length;
+  const { contentVersion } = store.sources.get(sourceId)!;
+  persistChunks(store, sourceId, "u", turn("Bravo"));
+  const pending = { itemId: "i2", ts: 2, cursor };
+  writeSession(store, sourceId, { lastItemId: "i1", lastTs: 1, pending });
+  const coverage = { anchors: [] };
+  const params = { cursor };
+  const next = createRun(store, { sourceId, contentVersion, kind: "increment", coverage, params });
+  startRun(store, next.runId);
+  const { runId } = next;
+  const outcome = await read({ sourceId, runId, content: undefined, session: { cursor } });
+
+  expect(outcome).toMatchObject({ status: "committed", summary: "一份完整的摘要。" });
+  const reads = vendor.requests.filter((request) => stageOf(request) === "read");
+  expect(reads.map(windowOf)).toEqual([turn("Bravo")]);
+  expect(reads[0]!.text).toContain("之前的摘要:讲了 ");
+  const source = store.sources.get(sourceId)!;
+  expect(source.pipelineStats.knowledge).toBe(outcomeOf(sourceId).nodes.length);
+  expect(sessionOf(source)).toEqual({ lastItemId: "i2", lastTs: 2, pending: null });
+});
+
+test("a long table is read by its head, also when its run is started again", async () => {
+  const rows = Array.from({ length: 60 }, (_, row) => `Row${row} | ${row}`);
+  const content = ["# Sheet", "Name | Number", ...rows].join("\n");
+  const text = tableHeadView(content, 3)!;
+  const record = add();
+  vendor.otherwise = fail(400, "no such model");
+  const extractView = { kind: "table_head", rows: 3, text } as const;
+  expect(await read({ ...record, content, extractView })).toMatchObject({ status: "failed" });
+  failRun(store, record.runId, "no such model");
+  recoverRun(store, record.runId);
+  vendor.otherwise = readingModel;
+  vendor.requests.length = 0;
+  expect(await read({ ...record, content: undefined })).toMatchObject({ status: "committed" });
+  expect(windowOf(vendor.requests[0]!)).toBe(text);
+  expect(
+    store.chunks
+      .listBySource(record.sourceId)
+      .map(({ content }) => content)
+      .join(""),
+  ).toBe(content);
 });
 
 test("a window that does not fit is halved until it does", async () => {

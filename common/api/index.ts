@@ -10,4 +10,5 @@ export {
   type ServerInfo,
 } from "./bridge.ts";
 export { CleanEngine } from "./clean-engine.ts";
+export { PlovikImportReceipt, PlovikMeetingPackage, PlovikReport } from "./plovik.ts";
 export { uploadExtensionOf, uploadRejectionOf } from "./upload-rejection.ts";

@@ -1,0 +1,167 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { reloadConfig } from "#configuration";
+import { setEngineResolver } from "#engine";
+import { onProcessingFinished } from "#memory";
+import { createRun, failRun } from "#publishing";
+import { blobPath, saveBlob, writeSession } from "#records";
+import {
+  openTestStore,
+  sampleChunk,
+  sampleSource,
+  type SourceRecord,
+  type SqliteStoreImpl,
+} from "#store";
+import { jobEnd } from "#test/job-end";
+import { scriptedEngine, useEngine } from "#test/scripted-engine";
+import type { RunStatus } from "#vocabulary";
+import {
+  planResume,
+  planRetries,
+  recoverEntry,
+  recoverInterruptedRuns,
+  startJob,
+} from "./index.ts";
+
+const USER = "local";
+let blobs: string;
+let store: SqliteStoreImpl;
+let read: string[];
+let onRead: (text: string) => unknown;
+
+beforeEach(() => {
+  blobs = mkdtempSync(join(tmpdir(), "kestrilon-recovery-"));
+  reloadConfig({
+    KESTRILON_BLOB_DIR: blobs,
+    KESTRILON_EXTRACT_GLEANING: "0",
+    KESTRILON_INGEST_CONCURRENCY: "1",
+  });
+  store = openTestStore();
+  read = [];
+  onRead = () => {};
+  useEngine(
+    scriptedEngine((text) => {
+      read.push(text.trim());
+      onRead(text);
+      return { skill: "knowledge-extract", summary: "…" };
+    }),
+  );
+});
+afterEach(() => {
+  store.close();
+  setEngineResolver(null);
+  reloadConfig();
+  rmSync(blobs, { recursive: true });
+});
+
+function add(fields: Partial<SourceRecord>, chunks: string[] = []): SourceRecord {
+  const source = sampleSource({ titleOrigin: "user", chunkCount: chunks.length, ...fields });
+  const { sourceId } = source;
+  store.sources.insert(source);
+  store.chunks.insertMany(
+    chunks.map((content, ordinal) => sampleChunk({ sourceId, ordinal, content })),
+  );
+  return source;
+}
+
+function addRun({ sourceId }: SourceRecord, status: RunStatus = "queued") {
+  const coverage = { anchors: [] };
+  const run = { sourceId, contentVersion: 1, kind: "full", coverage, params: {} } as const;
+  return createRun(store, { ...run, initialStatus: status });
+}
+
+const original = (name: string, text: string) => saveBlob(new TextEncoder().encode(text), name).uri;
+
+const EXPORT = JSON.stringify(
+  ["春天", "夏天"].map((name, index) => ({
+    uuid: `c${index}`,
+    name,
+    chat_messages: [{ sender: "human", text: `${name}去哪里好` }],
+  })),
+);
+
+test("after a restart each unfinished record is read from what the library kept", async () => {
+  const archive = { uri: original("chats.json", EXPORT), docFormat: "conversation_md" } as const;
+  const records = [
+    add({ uri: original("x.md", "Sharp"), originalFilename: "C# notes.md" }, ["old"]),
+    add({ uri: "lost.pdf", originalFilename: "lost.pdf" }, ["Alpha, ", "Bravo"]),
+    add({ ...archive, originalFilename: "chats.json#c0" }),
+    add({ ...archive, originalFilename: "chats.json#c1" }),
+    add({ ...archive, originalFilename: "chats.json#c9" }, ["kept"]),
+    add({ originalFilename: "nothing left.txt" }),
+  ];
+  const runs = records.map((source) => addRun(source, "running"));
+  // The archive is opened for the first of its conversations only.
+  onRead = (text) => text.includes("春天") && rmSync(blobPath(archive.uri));
+
+  const finished = new Promise((resolve) => onProcessingFinished(resolve));
+  expect(recoverInterruptedRuns(store, USER)).toEqual({ resumed: 5, waiting: 1 });
+  expect(recoverInterruptedRuns(store, USER)).toEqual({ resumed: 0, waiting: 0 });
+  await finished;
+  expect(read).toEqual([
+    "Sharp",
+    "Alpha, Bravo",
+    "会话「春天」\n\n我: 春天去哪里好",
+    "会话「夏天」\n\n我: 夏天去哪里好",
+    "kept",
+  ]);
+  const states = runs.map(({ runId }) => store.runs.getRun(runId)!.status);
+  expect(states).toEqual(["done", "done", "done", "done", "done", "waiting"]);
+});
+
+test("a conversation goes on from its new turns, a recording under its first title", () => {
+  const conversation = add({ mediaType: "conversation" }, ["old turn", "new turn"]);
+  const pending = { itemId: "i2", ts: 2, cursor: 1 };
+  writeSession(store, conversation.sourceId, { lastItemId: "i1", lastTs: 1, pending });
+  expect(recoverEntry(store, store.sources.get(conversation.sourceId)!)).toEqual({
+    sourceId: conversation.sourceId,
+    title: "记录",
+    session: { cursor: 1 },
+  });
+
+  const media = { uri: "0a.m4a", originalFilename: "talk.m4a", userTitle: "Retitled" };
+  const talk = add({ ...media, mediaType: "audio" }, ["会话「talk」\n\n", "我: hello"]);
+  expect(recoverEntry(store, talk)).toMatchObject({
+    title: "Retitled",
+    audio: { uri: "0a.m4a", mime: "audio/mp4", headerTitle: "talk" },
+  });
+});
+
+test("only what is unfinished and still there is read again", async () => {
+  const records = {
+    running: add({}, ["…"]),
+    done: add({}, ["…"]),
+    stamped: add({ pipelineStats: { extractedAt: "2026-03-01T08:00:00.000Z" } }, ["…"]),
+    empty: add({}),
+    failed: add({}, ["Alpha"]),
+    waiting: add({}, ["Bravo"]),
+    fresh: add({}, ["Charlie"]),
+  };
+  addRun(records.running, "running");
+  addRun(records.done, "done");
+  const failed = addRun(records.failed, "running");
+  failRun(store, failed.runId, "no answer");
+  const waiting = addRun(records.waiting, "waiting");
+
+  const { entries, refused } = await planRetries(store, Object.values(records));
+  expect(refused.map(({ code, extractStatus }) => [code, extractStatus])).toEqual([
+    ["source_extracting", "running"],
+    ["source_already_done", "done"],
+    ["source_already_done", "done"],
+    ["source_text_missing", "interrupted"],
+  ]);
+  expect(entries.slice(0, 2).map(({ runId }) => runId)).toEqual([failed.runId, waiting.runId]);
+  expect(store.runs.getRun(failed.runId)).toMatchObject({ status: "running", attempt: 2 });
+  expect(await jobEnd(startJob(store, USER, entries, 0, 0))).toMatchObject({ succeeded: 3 });
+  expect(read).toEqual(["Alpha", "Bravo", "Charlie"]);
+});
+
+test("a waiting run that a later one has followed is not resumed", async () => {
+  const [overtaken, latest] = [add({}, ["Alpha"]), add({}, ["Bravo"])];
+  addRun(overtaken, "waiting");
+  addRun(overtaken, "done");
+  const { runId } = addRun(latest, "waiting");
+  expect(await planResume(store)).toMatchObject({ entries: [{ runId }], refused: [] });
+});

@@ -34,7 +34,7 @@ export function withAttachments(text: string, attachments: readonly ResolvedAtta
   return text.trim() === "" ? note : `${text}\n\n${note}`;
 }
 
-export function attachmentsNote(attachments: readonly ResolvedAttachment[]): string {
+function attachmentsNote(attachments: readonly ResolvedAttachment[]): string {
   if (attachments.length === 0) return "";
   return [
     `[用户随这条消息附上了 ${attachments.length} 个文件,路径如下,需要时可以用文件工具查看]`,

@@ -1,7 +1,8 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { SessionId } from "#harness";
+import { FileCredentialStore, ModelRuntime, PrefsStore } from "#models";
 import { createHarnessFetchHandler } from "#sessions";
 import { openSessions } from "#test/session-harness";
 
@@ -107,12 +108,51 @@ test("a script lists, creates and follows a chat", async () => {
   await stream.cancel();
 });
 
+test("a window that falls far behind is let go, and so comes back for a snapshot", async () => {
+  const { body } = await ask(`/events?sessionId=${chat}`);
+  await call("run/start", { sessionId: chat, prompt: "question" });
+  const run = await sessions.agent.nextRun();
+  for (let piece = 0; piece < 5; piece++) run.say("x".repeat(8 * 1024 * 1024));
+  await expect(new Response(body).text()).rejects.toThrow("fell behind");
+});
+
 test("two languages at once do not mix", async () => {
   const answers = ["zh-CN", "en"].map((language) => call("run/abort-all", {}, language));
   expect(await Promise.all(answers)).toMatchObject([
     { error: { message: "方法不存在:run/abort-all" } },
     { error: { message: "Method not found: run/abort-all" } },
   ]);
+});
+
+test("endpoints, keys and the default model are set over calls and survive a restart", async () => {
+  const { folder, manager } = sessions;
+  const cipher = {
+    encrypt: (text: string) => Buffer.from(text).map((byte) => byte ^ 85),
+    decrypt: (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 85)).toString(),
+  };
+  const start = () => {
+    const keys = new FileCredentialStore(join(folder, "credentials.bin"), cipher);
+    const models = new ModelRuntime(keys, new PrefsStore(join(folder, "prefs.json")));
+    handle = createHarnessFetchHandler({ manager, models, token: "secret" });
+  };
+  start();
+  const provider = "custom-abc123";
+  const endpoint = {
+    id: provider,
+    name: "Mine",
+    baseUrl: "http://127.0.0.1:9/v1",
+    models: [{ id: "llama", name: "Llama" }],
+  };
+  const defaultModel = `${provider}/llama`;
+  await call("prefs/set", { prefs: { endpoints: [endpoint], defaultModel } });
+  await call("credential/set", { provider, apiKey: "the key" });
+  start();
+  expect(await call("prefs/get")).toMatchObject({
+    result: { effectiveDefaultModel: defaultModel, defaultModelStale: false },
+  });
+  const { result: list } = (await call("provider/list")) as { result: { providers: object[] } };
+  expect(list.providers.at(-1)).toMatchObject({ id: provider, configured: true, source: "stored" });
+  expect(readFileSync(join(folder, "credentials.bin"), "latin1")).not.toContain("the key");
 });
 
 test("uploads are stored in order and come back as they were", async () => {

@@ -1,5 +1,5 @@
 import { setImmediate } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SessionId } from "#harness";
 import { SteerTurnEndedError } from "#sessions";
 import { openSessions } from "#test/session-harness";
@@ -99,6 +99,7 @@ test("steer, queue and stop at once: every word reaches the agent once", async (
   // The next run stands at once, its agent call waits for the stopped one.
   expect((await snapshot()).run).toMatchObject({ status: "running", pendingSteers: [] });
   await manager.steer(chat, "too early");
+  await manager.steer(chat, "as well");
   run.end();
   const second = await agent.nextRun();
   expect(second.prompt).toBe("unseen a\nunseen b");
@@ -107,7 +108,7 @@ test("steer, queue and stop at once: every word reaches the agent once", async (
   third.end();
   const fourth = await agent.nextRun();
   fourth.end();
-  expect([third.prompt, fourth.prompt]).toEqual(["too early", "queued"]);
+  expect([third.prompt, fourth.prompt]).toEqual(["too early\nas well", "queued"]);
   await sessions.settled();
   expect(agent.log.filter((entry) => /^(run|end)/.test(entry))).toEqual(
     ["question", second.prompt, third.prompt, fourth.prompt].flatMap((text) => [
@@ -276,4 +277,44 @@ test("an answer that was entered masked reaches only the agent", async () => {
   const events = JSON.stringify(sessions.storage.readEvents(chat));
   expect(events).toContain("Ada");
   expect(events).not.toContain("hunter2");
+});
+
+test("an agent at rest is closed after ten minutes, one at work is not", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const { agent } = sessions;
+  const run = await begin("one");
+  await sessions.manager.steer(chat, "more");
+  vi.advanceTimersByTime(600_000);
+  run.takeSteer("more");
+  run.end();
+  await sessions.settled();
+  vi.advanceTimersByTime(599_999);
+  await sessions.settled();
+  expect(agent.log.at(-1)).toBe("end one");
+  vi.advanceTimersByTime(1);
+  await sessions.settled();
+  (await begin("two")).end();
+  expect(agent.log.slice(3)).toEqual(["end one", "dispose", "open", "run two"]);
+  vi.useRealTimers();
+});
+
+test("while the host holds back new work, nothing starts and nothing is lost", async () => {
+  let reason: string | null = null;
+  await sessions.remove();
+  sessions = await openSessions({ taskBlockReason: () => reason });
+  const { manager, agent } = sessions;
+  chat = (await manager.createSession({ provider: "kestrilon" })).sessionId;
+  const run = await begin("one");
+  await manager.followup(chat, "two");
+  reason = "backup_busy";
+  const refused = { code: "tasks_blocked", message: "backup_busy" };
+  await expect(manager.followup(chat, "three")).rejects.toMatchObject(refused);
+  const logged = vi.spyOn(console, "error").mockReturnValue();
+  run.end();
+  await sessions.settled();
+  expect(logged).toHaveBeenCalledOnce();
+  logged.mockRestore();
+  reason = null;
+  await manager.followup(chat, "three");
+  expect((await agent.nextRun()).prompt).toBe("two");
 });

@@ -28,7 +28,7 @@ export async function eventStream(
   function send(pieces: Iterable<string>, size = 0): void {
     waiting.push({ pieces, size });
     backlog += size;
-    if (backlog > MAX_BACKLOG) end();
+    if (backlog > MAX_BACKLOG) end("the window fell behind");
     else if (!isWriting) write().catch(() => {});
   }
 
@@ -42,7 +42,8 @@ export async function eventStream(
     isWriting = false;
   }
 
-  const end = () => void writer.abort().catch(() => {});
+  const end = (reason: string) => void writer.abort(new Error(reason)).catch(() => {});
+  const leave = () => end("the window has gone");
 
   send(["retry: 1000\n\n"]);
   const stop = await manager.subscribe(
@@ -58,14 +59,14 @@ export async function eventStream(
     { from },
   );
   const heartbeat = setInterval(() => send([": ping\n\n"]), heartbeatMs).unref();
-  signal.addEventListener("abort", end);
-  if (signal.aborted) end();
+  signal.addEventListener("abort", leave);
+  if (signal.aborted) leave();
   void writer.closed
     .catch(() => {})
     .finally(() => {
       stop();
       clearInterval(heartbeat);
-      signal.removeEventListener("abort", end);
+      signal.removeEventListener("abort", leave);
     });
 
   return new Response(readable, {

@@ -15,28 +15,22 @@ export async function steer(live: LiveSession, message: UserMessage): Promise<vo
   if (!agent.steer) throw refusal("steerUnsupported", live.header.provider);
   requireContent(message);
   const attachments = message.attachments.map((attachment) => resolveAttachment(live, attachment));
-  if (live.atWork !== runningRun(live)) {
-    // The agent is still busy with a stopped run, and would take the text for that one.
-    append(live, [queued(live, message, true)]);
-    return;
-  }
-
   const pending = { ...message };
   live.pendingSteers.push(pending);
   broadcastRun(live);
+  // An agent still busy with a stopped run would take the text for that one. What no model has seen by
+  // the end of the run becomes the next message.
+  if (live.atWork !== runningRun(live)) return;
   try {
     await asCommand(live, async () => agent.steer?.(message.text, attachments));
   } catch (error) {
+    if (error instanceof SteerTurnEndedError) return;
     // Delivered all the same, or queued by the run's end.
     const index = live.pendingSteers.indexOf(pending);
     if (index < 0) return;
     live.pendingSteers.splice(index, 1);
-    if (!(error instanceof SteerTurnEndedError)) {
-      broadcastRun(live);
-      throw error;
-    }
-    append(live, [queued(live, message, true)]);
-    drain(live);
+    broadcastRun(live);
+    throw error;
   }
 }
 

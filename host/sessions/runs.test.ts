@@ -29,6 +29,7 @@ test("a run stands in the log from its message to its end", async () => {
   run.say("好。");
   expect(await shown()).toEqual(["  你好\n吗", "很好。"]);
   run.reply("很好。");
+  run.say("好。");
   run.end();
   await sessions.settled();
   expect(log()).toEqual([

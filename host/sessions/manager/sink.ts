@@ -30,6 +30,9 @@ export function sinkFor(live: LiveSession): SessionSink {
       if (!runId || live.atWork !== runId || live.closed) return;
       let reply = live.streaming.get(itemId);
       if (!reply) {
+        const item = live.view.transcript.get(itemId);
+        // A piece that comes after the finished reply must not take its place.
+        if (item && !(item.kind === "assistant" && item.status === "streaming")) return;
         reply = { runId, text: "", reasoning: "" };
         live.streaming.set(itemId, reply);
         // Holds the reply's place among what is stored before it is finished.

@@ -45,6 +45,12 @@ export function generateLibrary(
   return library;
 }
 
+/** The same for a library that was generated with this seed some time ago. */
+export function findLibrary(store: SqliteStoreImpl, seed = 1): GeneratedLibrary {
+  const words = new Words(new SeededRandom(seed));
+  return { ...store.admin.exportIds(), words, random: new SeededRandom(Date.now()) };
+}
+
 /** One record with its chunks and the memories drawn from them. */
 export function addRecord(store: SqliteStoreImpl, library: GeneratedLibrary, count: number): void {
   const { random, words, sourceIds } = library;

@@ -1,14 +1,15 @@
-// Fills a library with as many chunks as the argument says (200,000 without one) and prints how fast
-// the store works on it. A second argument keeps the library in that file.
-import { mkdtempSync, rmSync, statSync } from "node:fs";
+// How fast the store works on a library with very many chunks:
+// node bench/library.ts [chunks] [library file, generated when it is missing]
+import { existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createSqliteStore, openDb, sampleSource, tokenizeQuery } from "#store";
-import { addRecord, generateLibrary, makeChunks } from "./generate-library.ts";
+import { addRecord, findLibrary, generateLibrary, makeChunks } from "./generate-library.ts";
 
 const chunkCount = Number(process.argv[2] ?? 200_000);
 const folder = mkdtempSync(join(tmpdir(), "bench-library-"));
 const path = process.argv[3] ?? join(folder, "kestrilon.db");
+const isNew = !existsSync(path);
 
 /** The median time of a few runs, in milliseconds. */
 function measure(work: () => unknown, runs = 15): number {
@@ -28,12 +29,12 @@ const db = openDb(path);
 const store = createSqliteStore("local", path, db);
 try {
   const start = performance.now();
-  const library = generateLibrary(store, chunkCount);
+  const library = isNew ? generateLibrary(store, chunkCount) : findLibrary(store);
   const seconds = (performance.now() - start) / 1000;
   const megabytes = Math.round(statSync(path).size / 2 ** 20);
   const { random, words, nodeIds, eventIds, sourceIds } = library;
   print(
-    "generate",
+    isNew ? "generate" : "open",
     seconds * 1000,
     `${nodeIds.length} nodes, ${eventIds.length} events, ${megabytes} MB`,
   );

@@ -9,6 +9,121 @@ export {
   type ProfileList,
   type ServerInfo,
 } from "./bridge.ts";
+export { ClaimItem, EvidenceItem, InferenceInfo } from "./claims.ts";
 export { CleanEngine } from "./clean-engine.ts";
+export {
+  CliImportItem,
+  CliProject,
+  CliScanProgress,
+  CliScanSource,
+  CliSessionItem,
+  CliSessionKind,
+  cliSessionRoutes,
+} from "./cli-sessions.ts";
+export {
+  DictionaryCandidate,
+  DictionaryCard,
+  dictionaryRoutes,
+  DictionarySource,
+} from "./dictionary.ts";
+export { ExportBundle, exportRoutes, ExportScope } from "./export.ts";
+export {
+  Binding,
+  Connection,
+  ExternalClient,
+  ExternalPermissions,
+  externalToolRoutes,
+} from "./external-tools.ts";
+export { ClusterPlace, NodeDetail, RelationHistory } from "./graph-detail.ts";
+export {
+  DiscoveryItem,
+  EntityAttention,
+  GraphEdge,
+  GraphMemoryDot,
+  GraphNode,
+  GraphView,
+} from "./graph-items.ts";
+export {
+  GraphLinkModel,
+  GraphLinkPreview,
+  GraphLinkResult,
+  GraphLinkStatus,
+  RejectInferenceResult,
+  TopicMergeSuggestion,
+} from "./graph-link.ts";
+export {
+  GraphCluster,
+  GraphClusterResponse,
+  GraphOverviewNode,
+  GraphOverviewResponse,
+  GraphResponse,
+  graphRoutes,
+  GraphSearchHit,
+} from "./graph.ts";
+export {
+  INGEST_TEXT_MEDIA,
+  IngestSourceRef,
+  IngestItem,
+  IngestProgress,
+  IngestResponse,
+  ingestRoutes,
+  SessionIngestRequest,
+  SessionIngestResponse,
+  SessionTurn,
+  UPLOAD_LIMITS,
+  UPLOAD_PENDING_TTL_MS,
+  UploadItem,
+  UploadResponse,
+} from "./ingest.ts";
 export { PlovikImportReceipt, PlovikMeetingPackage, PlovikReport } from "./plovik.ts";
+export {
+  type AnswerOf,
+  type BodyOf,
+  type CheckedBody,
+  type CheckedQuery,
+  Cursor,
+  defineRoute,
+  ErrorBody,
+  Ok,
+  paged,
+  type PathParameter,
+  type QueryOf,
+  type RouteDefinition,
+} from "./route.ts";
+export { routes } from "./routes.ts";
+export {
+  CliOriginRef,
+  ConnectionState,
+  type ExtractFailKind,
+  ExtractFailKindSchema,
+  ExtractStatus,
+  PipelineStep,
+  SourceChunk,
+  SourceDetail,
+  SourceExtractStatus,
+  SourceListItem,
+  WaitReason,
+} from "./source-items.ts";
+export {
+  DeletionImpact,
+  DeletionMode,
+  PreviewSheet,
+  SourceActivity,
+  SourceKind,
+  SourcePreview,
+  sourceRoutes,
+  SourceStatusResponse,
+  WipeResult,
+} from "./sources.ts";
+export {
+  BoundTimelineItem,
+  FloatingCluster,
+  IntervalItem,
+  TimelineBucket,
+  TimelineBucketsResponse,
+  TimelineDetail,
+  TimelineItem,
+  TimelineResponse,
+  timelineRoutes,
+} from "./timeline.ts";
 export { uploadExtensionOf, uploadRejectionOf } from "./upload-rejection.ts";

@@ -1,0 +1,46 @@
+import { z } from "zod";
+import { GraphNode } from "./graph-items.ts";
+import { defineRoute } from "./route.ts";
+import { SourceListItem } from "./source-items.ts";
+
+export const ExportScope = z.enum(["memory", "knowledge", "cognition", "source"]);
+export type ExportScope = z.infer<typeof ExportScope>;
+
+/** The parts of the memory that were asked for; the others are absent. */
+export const ExportBundle = z.object({
+  exportedAt: z.string(),
+  memories: z
+    .array(
+      z.object({
+        eventId: z.string(),
+        title: z.string(),
+        body: z.string().nullable(),
+        occurredAt: z.string().nullable(),
+        timeStatus: z.string(),
+        /** Names; the id of a node that has none. */
+        relatedNodes: z.array(z.string()),
+        validFrom: z.string().nullable().optional(),
+        validTo: z.string().nullable().optional(),
+      }),
+    )
+    .optional(),
+  knowledge: z.array(GraphNode).optional(),
+  cognition: z.array(GraphNode).optional(),
+  sources: z.array(SourceListItem).optional(),
+});
+export type ExportBundle = z.infer<typeof ExportBundle>;
+
+export const exportRoutes = {
+  read: defineRoute({
+    method: "GET",
+    path: "/api/export",
+    query: z.object({
+      /** Joined by ",", without blanks. */
+      scopes: z
+        .string()
+        .transform((text) => text.split(","))
+        .pipe(z.array(ExportScope)),
+    }),
+    response: ExportBundle,
+  }),
+};

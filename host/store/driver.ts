@@ -27,6 +27,8 @@ export interface SqlStatement<Row = SqlRow> {
 export interface SqlDatabase {
   /** Compiles one statement; what runs in a loop is prepared once and kept. */
   prepare<Row = SqlRow>(sql: string): SqlStatement<Row>;
+  /** The same, but compiled only when the text is new. Such a statement must not be read lazily. */
+  prepareOnce<Row = SqlRow>(sql: string): SqlStatement<Row>;
   exec(sql: string): void;
   /** Runs `work` in a transaction. A nested call joins the outer one, which alone commits or rolls back. */
   transaction<T>(work: () => Synchronous<T>): T;
@@ -46,6 +48,7 @@ export function openDatabase(path: string, options: { readOnly?: boolean } = {})
 
 class Connection implements SqlDatabase {
   readonly #database: DatabaseSync;
+  readonly #prepared = new Map<string, SqlStatement<never>>();
   #depth = 0;
   #afterCommit: (() => void)[] = [];
 
@@ -55,6 +58,14 @@ class Connection implements SqlDatabase {
 
   prepare<Row>(sql: string): SqlStatement<Row> {
     return new Statement<Row>(this.#database.prepare(sql));
+  }
+
+  prepareOnce<Row>(sql: string): SqlStatement<Row> {
+    const known = this.#prepared.get(sql) as SqlStatement<Row> | undefined;
+    if (known) return known;
+    const statement = this.prepare<Row>(sql);
+    this.#prepared.set(sql, statement as SqlStatement<never>);
+    return statement;
   }
 
   exec(sql: string): void {

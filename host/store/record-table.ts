@@ -93,7 +93,7 @@ export function recordTable<R extends object, Input extends Partial<R> = R>(
     toRecord: (row) => recordOf(columns.map(({ column }) => row[column]!)),
     select: (db, rest, ...parameters) =>
       db
-        .prepare(`SELECT ${names} FROM ${table} ${rest}`)
+        .prepareOnce(`SELECT ${names} FROM ${table} ${rest}`)
         .values(...parameters)
         .map(recordOf),
   };

@@ -65,6 +65,16 @@ export class DictionarySourceStates {
       .run(status, nowIso(), sourceId, entry.entryType, toJson(wordKeys(entry)));
   }
 
+  /** What was remembered of one entry now speaks of the other. */
+  repoint(entryId: string, keptId: string): void {
+    this.#db
+      .prepare(
+        `UPDATE dictionary_source_states SET entry_json = json_set(entry_json, '$.entryId', ?)
+         WHERE json_valid(entry_json) AND entry_json ->> '$.entryId' = ?`,
+      )
+      .run(keptId, entryId);
+  }
+
   /** Every source forgets the word. */
   clear(entry: DictionaryEntry): void {
     this.#db

@@ -181,6 +181,14 @@ export class SqliteDictionaryStore {
     this.#db.prepare("DELETE FROM user_dictionary WHERE entry_id = ?").run(entryId);
   }
 
+  /** Removes an entry; the records in which it waits, or was skipped, keep the other one instead. */
+  mergeInto(entryId: string, keptId: string): void {
+    this.#db.transaction(() => {
+      this.#states.repoint(entryId, keptId);
+      this.remove(entryId);
+    });
+  }
+
   rememberSource(entry: DictionaryEntry, sourceId: string): void {
     this.#states.remember(entry, sourceId);
   }

@@ -1,0 +1,14 @@
+export { consolidateJob, type ConsolidationOutcome } from "./consolidate-job.ts";
+export {
+  dictionaryReview,
+  type DictionaryReview,
+  type ReviewCard,
+  type ReviewQuery,
+} from "./review.ts";
+export {
+  groupByTerm,
+  mergeCandidates,
+  termKey,
+  type MergedCandidate,
+  type TermGroup,
+} from "./term-groups.ts";

@@ -1,0 +1,93 @@
+import { sourceTitleOf } from "#reading";
+import type {
+  DictionaryEntry,
+  ReviewOccurrence,
+  SourceReviewStatus,
+  SqliteStoreImpl,
+} from "#store";
+import { termKey } from "./term-groups.ts";
+
+export type ReviewQuery = {
+  /** Only what this record proposed. */
+  sourceId?: string | undefined;
+  /** "pending" when absent. */
+  state?: SourceReviewStatus | "all" | undefined;
+  limit?: number | undefined;
+};
+
+type SourceLabel = { sourceId: string; title: string };
+
+/** What the review itself settles of a card; the rest is up to whoever builds it. */
+export type ReviewCard = {
+  status: string;
+  sources: (SourceLabel & { status: SourceReviewStatus })[];
+  sourceId: string | null;
+  candidates: { sources: SourceLabel[] }[];
+};
+
+export type DictionaryReview<Card> = {
+  /** The latest word first. */
+  items: Card[];
+  total: number;
+  /** A word may wait in one record and be skipped in another: it counts in both. */
+  pendingTotal: number;
+  skippedTotal: number;
+};
+
+/**
+ * The questions about words, one card for each word. `cardFor` builds the card of a word's entries. Who
+ * asks for many records reads the occurrences once and hands each record its own.
+ */
+export function dictionaryReview<Card extends ReviewCard>(
+  store: SqliteStoreImpl,
+  { sourceId, state = "pending", limit = 30 }: ReviewQuery,
+  cardFor: (entries: DictionaryEntry[]) => Card,
+  occurrences: readonly ReviewOccurrence[] = store.dictionary.reviewOccurrences(sourceId),
+): DictionaryReview<Card> {
+  const words = byWord(occurrences.filter(({ status }) => state === "all" || status === state));
+  const countOf = (wanted: SourceReviewStatus) =>
+    byWord(occurrences.filter(({ status }) => status === wanted)).length;
+  return {
+    items: words
+      .toReversed()
+      .slice(0, limit)
+      .map((word) => reviewCard(store, word, cardFor, sourceId)),
+    total: words.length,
+    pendingTotal: countOf("pending"),
+    skippedTotal: countOf("skipped"),
+  };
+}
+
+function byWord(occurrences: readonly ReviewOccurrence[]): ReviewOccurrence[][] {
+  const words = Map.groupBy(occurrences, ({ entry }) => termKey(entry.term, entry.entryType));
+  return [...words.values()];
+}
+
+function reviewCard<Card extends ReviewCard>(
+  store: SqliteStoreImpl,
+  word: readonly ReviewOccurrence[],
+  cardFor: (entries: DictionaryEntry[]) => Card,
+  askedFor: string | undefined,
+): Card {
+  const records = store.sources.getMany(word.flatMap(({ sourceId }) => sourceId ?? []));
+  const sources = new Map<string, ReviewCard["sources"][number]>();
+  for (const { sourceId, status } of word) {
+    if (sourceId === null) continue;
+    const title = sourceTitleOf(records.get(sourceId) ?? null) ?? sourceId;
+    sources.set(sourceId, { sourceId, title, status });
+  }
+  const listed = [...sources.values()];
+  const waiting = listed.find(({ status }) => status === "pending") ?? listed[0];
+  const card = cardFor(word.map(({ entry }) => entry));
+  return {
+    ...card,
+    status: word.some(({ status }) => status === "pending") ? "pending" : "skipped",
+    sources: listed,
+    sourceId: askedFor ?? waiting?.sourceId ?? card.sourceId,
+    // What was found in the library belongs to no record and stays.
+    candidates: card.candidates.flatMap((candidate) => {
+      const own = candidate.sources.filter(({ sourceId }) => sources.has(sourceId));
+      return own.length > 0 || candidate.sources.length === 0 ? { ...candidate, sources: own } : [];
+    }),
+  };
+}

@@ -4,8 +4,9 @@ import { result, type Answer, type VendorRequest } from "./stand-in-vendor.ts";
 export function stageOf({
   system,
   text,
-}: VendorRequest): "read" | "glean" | "restate" | "finalize" {
+}: VendorRequest): "read" | "glean" | "restate" | "finalize" | "consolidate" {
   if (system.includes("记忆清洗工程师")) return text.includes("【补漏】") ? "glean" : "read";
+  if (system.includes("一批材料的收尾")) return "consolidate";
   return system.includes("判断复述") ? "restate" : "finalize";
 }
 
@@ -24,6 +25,8 @@ export function readingModel(request: VendorRequest): Answer {
       return result(readWindow(windowOf(request)));
     case "glean":
       return result({ skill: "knowledge-extract", summary: "补漏" });
+    case "consolidate":
+      return result({});
     case "restate":
       return result({ groups: [] });
     default:

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import type { DictionaryCard } from "#api";
 import type { AgentEngine } from "#engine";
 import {
   openTestStore,
@@ -69,21 +70,27 @@ const merge = (term: string, into: string) => ({ ...keep, action: "merge", term,
 const words = () =>
   store.dictionary.pendingRows().map(({ term, aliases }) => [term, ...aliases].join("="));
 
-const cardFor = (entries: DictionaryEntry[]) => ({
-  term: entries[0]!.term,
-  status: "",
+const cardFor = (entries: DictionaryEntry[]): DictionaryCard => ({
+  ...entries[0]!,
+  cardKind: "dictionary",
   sources: [],
   sourceId: null,
-  candidates: mergeCandidates(entries).map(({ label, sourceIds }) => {
-    return { label, sources: sourceIds.map((sourceId) => ({ sourceId, title: "" })) };
-  }),
+  candidates: mergeCandidates(entries).map(({ label, nodeId, reason, sourceIds }) => ({
+    nodeId,
+    name: label,
+    hint: reason,
+    kind: "model",
+    sources: sourceIds.map((sourceId) => ({ sourceId, title: "" })),
+  })),
 });
 
 /** The cards of a query as word, status and records. */
 function review(query: Parameters<typeof dictionaryReview>[1]) {
   const { items, ...totals } = dictionaryReview(store, query, cardFor);
-  const cards = items.map(({ term, status, sources, sourceId }) => [
-    `${term} ${status} ${sources.map(({ title }) => title).join()}`,
+  const cards = items.map(({ term, status, sources, sourceId, candidates }) => [
+    [term, status, sources.map(({ title }) => title), ...candidates.map(({ name }) => name)].join(
+      " ",
+    ),
     sourceId,
   ]);
   return { cards, totals: Object.values(totals).join() };
@@ -194,13 +201,13 @@ test("a word that waits in one record and is skipped in another is one card in e
   store.dictionary.setSourceState(id, b!, "skipped");
   expect(review({})).toEqual({
     cards: [
-      ["Kite pending a.md", a],
+      ["Kite pending a.md 只在甲", a],
       ["Old pending ", null],
     ],
     totals: "2,2,1",
   });
   expect(review({ state: "skipped" }).cards).toEqual([["KITE skipped b.md", b]]);
-  expect(review({ state: "all", limit: 1 }).cards).toEqual([["Kite pending a.md,b.md", a]]);
+  expect(review({ state: "all", limit: 1 }).cards).toEqual([["Kite pending a.md,b.md 只在甲", a]]);
   expect(review({ state: "all", sourceId: b })).toEqual({
     cards: [["KITE skipped b.md", b]],
     totals: "1,0,1",

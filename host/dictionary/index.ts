@@ -1,10 +1,5 @@
 export { consolidateJob, type ConsolidationOutcome } from "./consolidate-job.ts";
-export {
-  dictionaryReview,
-  type DictionaryReview,
-  type ReviewCard,
-  type ReviewQuery,
-} from "./review.ts";
+export { dictionaryReview, type DictionaryReview, type ReviewQuery } from "./review.ts";
 export {
   groupByTerm,
   mergeCandidates,

@@ -1,3 +1,4 @@
+import type { DictionaryCard } from "#api";
 import { sourceTitleOf } from "#reading";
 import type {
   DictionaryEntry,
@@ -15,19 +16,9 @@ export type ReviewQuery = {
   limit?: number | undefined;
 };
 
-type SourceLabel = { sourceId: string; title: string };
-
-/** What the review itself settles of a card; the rest is up to whoever builds it. */
-export type ReviewCard = {
-  status: string;
-  sources: (SourceLabel & { status: SourceReviewStatus })[];
-  sourceId: string | null;
-  candidates: { sources: SourceLabel[] }[];
-};
-
-export type DictionaryReview<Card> = {
+export type DictionaryReview = {
   /** The latest word first. */
-  items: Card[];
+  items: DictionaryCard[];
   total: number;
   /** A word may wait in one record and be skipped in another: it counts in both. */
   pendingTotal: number;
@@ -38,12 +29,12 @@ export type DictionaryReview<Card> = {
  * The questions about words, one card for each word. `cardFor` builds the card of a word's entries. Who
  * asks for many records reads the occurrences once and hands each record its own.
  */
-export function dictionaryReview<Card extends ReviewCard>(
+export function dictionaryReview(
   store: SqliteStoreImpl,
   { sourceId, state = "pending", limit = 30 }: ReviewQuery,
-  cardFor: (entries: DictionaryEntry[]) => Card,
+  cardFor: (entries: DictionaryEntry[]) => DictionaryCard,
   occurrences: readonly ReviewOccurrence[] = store.dictionary.reviewOccurrences(sourceId),
-): DictionaryReview<Card> {
+): DictionaryReview {
   const words = byWord(occurrences.filter(({ status }) => state === "all" || status === state));
   const countOf = (wanted: SourceReviewStatus) =>
     byWord(occurrences.filter(({ status }) => status === wanted)).length;
@@ -63,14 +54,14 @@ function byWord(occurrences: readonly ReviewOccurrence[]): ReviewOccurrence[][] 
   return [...words.values()];
 }
 
-function reviewCard<Card extends ReviewCard>(
+function reviewCard(
   store: SqliteStoreImpl,
   word: readonly ReviewOccurrence[],
-  cardFor: (entries: DictionaryEntry[]) => Card,
+  cardFor: (entries: DictionaryEntry[]) => DictionaryCard,
   askedFor: string | undefined,
-): Card {
+): DictionaryCard {
   const records = store.sources.getMany(word.flatMap(({ sourceId }) => sourceId ?? []));
-  const sources = new Map<string, ReviewCard["sources"][number]>();
+  const sources = new Map<string, DictionaryCard["sources"][number]>();
   for (const { sourceId, status } of word) {
     if (sourceId === null) continue;
     const title = sourceTitleOf(records.get(sourceId) ?? null) ?? sourceId;

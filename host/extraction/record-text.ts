@@ -53,7 +53,9 @@ export async function ensureChunks(
   writeChunkedHash(store, sourceId, "");
   const options = { mode: "replace", textOrigin } as const;
   const chunks = await persistLongText(store, sourceId, uploadId, text, options);
-  writeChunkedHash(store, sourceId, digest);
+  if (chunks[0]?.contentVersion === store.chunks.currentVersion(sourceId)) {
+    writeChunkedHash(store, sourceId, digest);
+  }
   return chunks;
 }
 

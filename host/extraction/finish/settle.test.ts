@@ -3,7 +3,7 @@ import { cancelRun, createRun, publishRun, stageWindow, startRun } from "#publis
 import { AssetResult } from "#model-results";
 import { openTestStore, sampleChunk, sampleSource, type SqliteStoreImpl } from "#store";
 import { Attempt } from "../attempt.ts";
-import { scriptedEngine } from "../scripted-engine.ts";
+import { answersInTurn } from "../answers-in-turn.ts";
 import { summarizeDescriptions } from "./descriptions.ts";
 import { finalize } from "./finalize.ts";
 import { resolveRestatements } from "./restatements.ts";
@@ -53,7 +53,7 @@ test("what only restates an earlier statement becomes part of it", async () => {
     { item: " b", verdict: "restates" },
     { item: "C", verdict: "independent" },
   ];
-  const { engine, asked } = scriptedEngine({
+  const { engine, asked } = answersInTurn({
     groups: [{ group: 1, items, description: "合并。" }],
   });
   expect(await resolveRestatements(attempt, engine)).toEqual({
@@ -83,7 +83,7 @@ test("what only restates an earlier statement becomes part of it", async () => {
 test("statements wait when the model fails, and stand alone when their base is gone", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
   const attempt = saidInWindows(openTestStore(), "批量写入更快。", "成批写更快。");
-  const { engine, asked } = scriptedEngine(new Error("boom"));
+  const { engine, asked } = answersInTurn(new Error("boom"));
   expect(await resolveRestatements(attempt, engine)).toMatchObject({ groups: 1, pending: 1 });
   expect(statements(attempt)[1]).toMatchObject({ mark: "pending" });
 
@@ -97,7 +97,7 @@ test("statements wait when the model fails, and stand alone when their base is g
 test("a run that is cancelled while the model thinks is left as it is", async () => {
   const attempt = saidInWindows(openTestStore(), "批量写入更快。", "成批写更快。");
   const { store, runId } = attempt;
-  const { engine } = scriptedEngine(() => {
+  const { engine } = answersInTurn(() => {
     cancelRun(store, runId);
     return { groups: [{ group: 1, items: [{ item: "B", verdict: "restates" }] }] };
   });
@@ -116,7 +116,7 @@ test("a description of many lines is rewritten as one", async () => {
       { ...said!.assertion, description },
       new Date().toISOString(),
     );
-  const { engine, asked } = scriptedEngine({
+  const { engine, asked } = answersInTurn({
     items: [
       { item: 1, description: " 合并。 " },
       { item: 2, description: "?" },
@@ -134,7 +134,7 @@ test("a description of many lines is rewritten as one", async () => {
 test("one call writes summary, title and tags; without it the summaries are joined", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   const reply = { summary: "全篇", title: " 题 ", tags: ["A", "A ", "B"] };
-  const { engine, asked } = scriptedEngine(reply, reply, new Error("boom"), {
+  const { engine, asked } = answersInTurn(reply, reply, new Error("boom"), {
     ...reply,
     summary: "",
   });

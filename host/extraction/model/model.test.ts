@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { reloadConfig } from "#configuration";
 import { TransientModelError, type AgentEngine } from "#engine";
-import { scriptedEngine } from "../scripted-engine.ts";
+import { answersInTurn } from "../answers-in-turn.ts";
 import { withEngineRecovery } from "./engine-recovery.ts";
 import { describeImage, imageBody } from "./image.ts";
 import { callModel, gleanWindow, windowMessage } from "./window-call.ts";
@@ -29,7 +29,7 @@ test.each([
   ["so is a failed one", [new Error("boom"), answer("好")], "好", 2],
 ])("%s", async (_, replies, summary, calls) => {
   vi.spyOn(console, "warn").mockReturnValue();
-  const { engine, asked } = scriptedEngine(...replies);
+  const { engine, asked } = answersInTurn(...replies);
   expect(await callModel(callOf(engine))).toMatchObject({ ok: true, result: { summary } });
   expect(asked).toHaveLength(calls);
   expect(asked[0]!.text).toBe("【来源】x\n\n---\n\n正文");
@@ -37,7 +37,7 @@ test.each([
 
 test("a refused answer is told to the user by its place, and to the log without its words", async () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();
-  const { engine } = scriptedEngine(invalid, { ...answer("好"), tags: [1, "秘密".repeat(40)] });
+  const { engine } = answersInTurn(invalid, { ...answer("好"), tags: [1, "秘密".repeat(40)] });
   const outcome = await callModel(callOf(engine));
   expect(outcome).toEqual({
     ok: false,
@@ -48,7 +48,7 @@ test("a refused answer is told to the user by its place, and to the log without 
 });
 
 test("too much text is reported at once", async () => {
-  const { engine, asked } = scriptedEngine(new Error("prompt is too long"));
+  const { engine, asked } = answersInTurn(new Error("prompt is too long"));
   expect(await callModel(callOf(engine))).toEqual({
     ok: false,
     error: "extract generateObject failed: prompt is too long",
@@ -59,14 +59,14 @@ test("too much text is reported at once", async () => {
 
 test("one try is all when retries are off", async () => {
   reloadConfig({ KESTRILON_EXTRACT_RETRY: "0" });
-  const { engine, asked } = scriptedEngine(new Error("boom"));
+  const { engine, asked } = answersInTurn(new Error("boom"));
   expect(await callModel(callOf(engine))).toMatchObject({ ok: false });
   expect(asked).toHaveLength(1);
 });
 
 test("the second reading is told what the first one found; its failure costs nothing", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
-  const { engine, asked } = scriptedEngine(answer("补漏"), new Error("boom"));
+  const { engine, asked } = answersInTurn(answer("补漏"), new Error("boom"));
   const first = { ...answer("好"), memory_events: [{ title: "会面" }], dictionary: [], assets: [] };
   expect(await gleanWindow(callOf(engine), first as never)).toMatchObject({ summary: "补漏" });
   expect(asked[0]!.text).toMatch(
@@ -83,7 +83,7 @@ test("only one line of a message looks like the border before the text", () => {
 test("a call outlasts failures that pass, and says when it waits", async () => {
   const waiting: boolean[] = [];
   const lost = new TransientModelError("offline");
-  const { engine, asked } = scriptedEngine(lost, lost, answer("好"));
+  const { engine, asked } = answersInTurn(lost, lost, answer("好"));
   const onConnection = (now: boolean) => void waiting.push(now);
   const recovering = withEngineRecovery(engine, { onConnection, delayMs: 0 });
   expect(await callModel(callOf(recovering))).toMatchObject({ ok: true });
@@ -94,7 +94,7 @@ test("a call outlasts failures that pass, and says when it waits", async () => {
 
 test("cancelling ends the wait for the connection", async () => {
   const exit = new AbortController();
-  const { engine } = scriptedEngine(new TransientModelError("offline"));
+  const { engine } = answersInTurn(new TransientModelError("offline"));
   const { signal } = exit;
   const onConnection = (now: boolean) => now && exit.abort();
   const recovering = withEngineRecovery(engine, { signal, onConnection, delayMs: 1e8 });
@@ -110,7 +110,7 @@ test.each([
   ["another failure", {}, new Error("quota"), { unsupported: false, error: /看图失败:quota/ }],
   ["nothing said", {}, " \n", { unsupported: false, error: /没有给出图片描述/ }],
 ])("an image is not described: %s", async (_, config, said, { unsupported, error }) => {
-  const { engine } = scriptedEngine();
+  const { engine } = answersInTurn();
   const usage = { inputTokens: 0, outputTokens: 0, costUsd: null, durationMs: 0 };
   const seeing: AgentEngine = {
     ...engine,

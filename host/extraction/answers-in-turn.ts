@@ -3,7 +3,7 @@ import type { AgentEngine, ObjectInput } from "#engine";
 type Reply = object | Error | ((input: ObjectInput<unknown>) => object);
 
 /** An engine for tests that gives these answers in turn and keeps what it was asked. */
-export function scriptedEngine(...replies: Reply[]) {
+export function answersInTurn(...replies: Reply[]) {
   const asked: { system: string; text: string }[] = [];
   const usage = { inputTokens: 0, outputTokens: 0, costUsd: null, durationMs: 0 };
   const engine: AgentEngine = {

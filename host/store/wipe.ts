@@ -2,40 +2,8 @@ import { randomUUID } from "node:crypto";
 import type { SqlDatabase } from "./driver.ts";
 import { createFullTextTables, fullTextTables } from "./schema-search.ts";
 
-/** Everything that holds memories. Vectors and evidence go first: other rows would look for theirs. */
-const MEMORY_TABLES = [
-  "retrieval_embeddings",
-  "memory_evidence",
-  "contribution_references",
-  "plovik_revisions",
-  "plovik_meetings",
-  "fulltext_rows",
-  "node_names",
-  "source_captures",
-  "source_chunks",
-  "run_local_ids",
-  "extraction_windows",
-  "extraction_verifications",
-  "extraction_runs",
-  "node_tags",
-  "source_tags",
-  "tags",
-  "dictionary_source_states",
-  "sources",
-  "cluster_state",
-  "graph_edges",
-  "graph_nodes",
-  "memory_events",
-  "memory_contributions",
-  "memory_versions",
-  "merge_candidates",
-  "memory_changes",
-  "user_dictionary",
-  "redactions",
-  "operation_snapshots",
-  "graph_events",
-  "semantic_embeddings",
-];
+/** Every other table holds memories. */
+const KEPT_TABLES = "('meta', 'settings')";
 
 /** Settings that hold what was learned from memories; all others survive a wipe. */
 const MEMORY_SETTINGS = [
@@ -56,7 +24,7 @@ export function wipeTables(db: SqlDatabase): void {
       // Deleting full-text rows one by one takes minutes where a new table takes none.
       for (const { table } of Object.values(fullTextTables)) db.exec(`DROP TABLE ${table}`);
       createFullTextTables(db);
-      for (const table of MEMORY_TABLES) db.exec(`DELETE FROM ${table}`);
+      for (const table of memoryTables(db)) db.exec(`DELETE FROM ${table}`);
       const forget = db.prepare(
         "DELETE FROM settings WHERE key >= @prefix AND key < @prefix || char(0x10FFFF)",
       );
@@ -70,6 +38,16 @@ export function wipeTables(db: SqlDatabase): void {
   } finally {
     db.exec("PRAGMA foreign_keys = ON");
   }
+}
+
+function memoryTables(db: SqlDatabase): string[] {
+  return db
+    .prepare<{ name: string }>(
+      `SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT IN ${KEPT_TABLES}
+       AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\' AND name NOT LIKE '%\\_fts%' ESCAPE '\\'`,
+    )
+    .all()
+    .map(({ name }) => name);
 }
 
 /** Rewrites the file so that nothing deleted can be recovered from it; throws when any step fails. */

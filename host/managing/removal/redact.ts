@@ -1,6 +1,9 @@
+import { messages } from "#language";
 import { reprojectMany, withMemoryTx, type ChangeAccumulator, type MemoryTxResult } from "#memory";
+import { failRun } from "#publishing";
 import { nowIso, type ChunkRecord, type MemoryRef, type SqliteStoreImpl } from "#store";
 import { normalizeForMatch } from "#text";
+import { managingMessages } from "../texts.ts";
 import { overlap, redactText, spanAfterRedaction, TOMBSTONE, wholeSpan } from "./tombstone.ts";
 
 /** A span of a chunk's text, in UTF-16 code units; the end doesn't belong to it. */
@@ -14,25 +17,35 @@ export function redactSpan(
   store: SqliteStoreImpl,
   { kind, id, start, end }: RedactionTarget,
 ): MemoryTxResult<boolean> {
-  return withMemoryTx(store, `redact:${kind}:${id}`, (changes) => {
+  return store.transaction(() => {
     const chunk = store.chunks.get(id);
-    if (!chunk) return false;
-    const [from, to] = wholeSpan(chunk.content, start, end);
-    const memories = redactChunk(store, chunk, [from, to], changes);
-    for (const [other, span] of samePassages(store, chunk, [from, to])) {
-      memories.push(...redactChunk(store, other, span, changes));
-    }
-    store.privacy.addRedaction({
-      targetKind: kind,
-      targetId: id,
-      spanStart: from,
-      spanEnd: Math.max(to, from + 1),
-      actor: "user",
-      createdAt: nowIso(),
+    if (chunk?.sourceId) endReading(store, chunk.sourceId);
+    return withMemoryTx(store, `redact:${kind}:${id}`, (changes) => {
+      if (!chunk) return false;
+      const [from, to] = wholeSpan(chunk.content, start, end);
+      const memories = redactChunk(store, chunk, [from, to], changes);
+      for (const [other, span] of samePassages(store, chunk, [from, to])) {
+        memories.push(...redactChunk(store, other, span, changes));
+      }
+      store.privacy.addRedaction({
+        targetKind: kind,
+        targetId: id,
+        spanStart: from,
+        spanEnd: Math.max(to, from + 1),
+        actor: "user",
+        createdAt: nowIso(),
+      });
+      reprojectMany(store, memories, "redact", changes);
+      return true;
     });
-    reprojectMany(store, memories, "redact", changes);
-    return true;
   });
+}
+
+/** A run that has the old text in its hands would write it down again. */
+function endReading(store: SqliteStoreImpl, sourceId: string): void {
+  for (const { runId, status } of store.runs.listRunsBySource(sourceId)) {
+    if (status === "running") failRun(store, runId, messages(managingMessages).redactedMeanwhile);
+  }
 }
 
 type Span = [from: number, to: number];

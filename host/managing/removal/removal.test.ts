@@ -137,6 +137,16 @@ test("a passage is redacted in the earlier texts of its record too", () => {
   expect(store.chunks.get(old.chunkId)!.content).toBe(`住在 ${TOMBSTONE}。`);
 });
 
+test("a run that is just reading a text doesn't write down what is redacted from it", () => {
+  const store = openTestStore();
+  const says = { name: "住址", assetClass: "knowledge", kind: "claim" } as const;
+  const { chunkId, sourceId } = remember(store, says);
+  const run = sampleRun(sourceId, { status: "running" });
+  store.runs.insertRun(run);
+  redactSpan(store, { kind: "chunk", id: chunkId, start: 0, end: 1 });
+  expect(store.runs.getRun(run.runId)).toMatchObject({ status: "failed" });
+});
+
 /** A record with a memory of its own and one that another record supports too. */
 function twoRecords(store: SqliteStoreImpl) {
   const source = { sourceId: "source_1" };

@@ -56,6 +56,10 @@ export function pickKnown<T>(
 ): T[] {
   if (!mentions) return items.slice(0, cap);
   const [mentioned, others]: [T[], T[]] = [[], []];
-  for (const item of items) (namesOf(item).some(mentions) ? mentioned : others).push(item);
+  for (const item of items) {
+    // Looking for a name in a long text takes time.
+    if (mentioned.length === cap) return mentioned;
+    (namesOf(item).some(mentions) ? mentioned : others).push(item);
+  }
   return [...mentioned, ...others].slice(0, cap);
 }

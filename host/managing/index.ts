@@ -1,4 +1,3 @@
-export { confirmAliasEntry } from "./alias-entry.ts";
 export { confirmAttribution, type AttributionInput } from "./corrections/attribution.ts";
 export { confirmEventSubject, type EventSubjectInput } from "./corrections/event-subject.ts";
 export { correctEvidence, type EvidenceInput } from "./corrections/evidence.ts";
@@ -51,4 +50,4 @@ export {
   type SignalResult,
 } from "./signals/record-signal.ts";
 export { snapshot, type SnapshotFields } from "./snapshot.ts";
-export { insertUserContribution, uiActionEvidence } from "./user-contribution.ts";
+export { insertUserContribution } from "./user-contribution.ts";

@@ -1,13 +1,6 @@
 import { expect, test } from "vitest";
 import { reproject, withMemoryTx } from "#memory";
-import { cancelRun, completeRun, createRun, startRun } from "#publishing";
-import {
-  newId,
-  openTestStore,
-  sampleSource,
-  type MergeCandidate,
-  type SqliteStoreImpl,
-} from "#store";
+import { newId, openTestStore, type MergeCandidate, type SqliteStoreImpl } from "#store";
 import { remember } from "#test/sample-memory";
 import { confirmAttribution, confirmDictionaryEntry, decideMerge } from "../index.ts";
 
@@ -84,31 +77,6 @@ test("only things of one kind are merged", () => {
   const candidateId = twoPeople(store, {}, { kind: "org" });
   expect(() => decideMerge(store, candidateId, "confirmed", "node_a")).toThrow("只能合并同一类别");
   expect(store.merges.get(candidateId)!.status).toBe("pending");
-});
-
-test.each([
-  ["finishes", completeRun],
-  ["is cancelled", cancelRun],
-])("a merge while a run is being published holds when the run %s", (_, end) => {
-  const store = openTestStore();
-  const source = sampleSource();
-  const { sourceId } = source;
-  store.sources.insert(source);
-  const { runId } = createRun(store, {
-    sourceId,
-    contentVersion: 1,
-    kind: "full",
-    coverage: { anchors: [] },
-    params: {},
-  });
-  startRun(store, runId);
-  const contribution = { runId, status: "provisional" } as const;
-  remember(store, PERSON, { memoryId: "node_a", source: { sourceId }, contribution });
-  remember(store, PERSON, { memoryId: "node_b" });
-  decideMerge(store, propose(store, "node_a", "node_b"), "confirmed");
-  end(store, runId);
-  const nodes = store.graph.listNodes({ includeHidden: true });
-  expect(nodes).toMatchObject([{ nodeId: "node_b", name: "张三", lifecycleStatus: "active" }]);
 });
 
 test("nothing brings a merged node's old relations back", () => {

@@ -25,12 +25,18 @@ export class SqliteMemoryStore {
   readonly #fullText: FullTextIndex;
   readonly #get: SqlStatement;
   readonly #write: SqlStatement;
+  readonly #forgetSources: SqlStatement;
+  readonly #addSource: SqlStatement;
 
   constructor(db: SqlDatabase) {
     this.#db = db;
     this.#fullText = new FullTextIndex(db, "event");
     this.#get = db.prepare("SELECT * FROM memory_events WHERE event_id = ?");
     this.#write = db.prepare(EVENTS.upsertSql(["capturedAt", "createdAt"]));
+    this.#forgetSources = db.prepare("DELETE FROM event_sources WHERE event_id = ?");
+    this.#addSource = db.prepare(
+      "INSERT OR IGNORE INTO event_sources (source_id, event_id) VALUES (?, ?)",
+    );
   }
 
   get(eventId: string): MemoryEventRecord | null {
@@ -105,9 +111,10 @@ export class SqliteMemoryStore {
   listBySourceRef(sourceId: string, limit = 20): MemoryEventRecord[] {
     return EVENTS.select(
       this.#db,
-      `WHERE lifecycle_status IN ('active', 'candidate') AND instr(source_refs, ?) > 0
+      `WHERE event_id IN (SELECT event_id FROM event_sources WHERE source_id = ?)
+         AND lifecycle_status IN ('active', 'candidate')
        ORDER BY occurred_at DESC LIMIT ?`,
-      JSON.stringify(sourceId),
+      sourceId,
       limit,
     );
   }
@@ -128,6 +135,8 @@ export class SqliteMemoryStore {
   writeEvent(event: MemoryEventInput, indexText: string): void {
     this.#db.transaction(() => {
       this.#write.run(...EVENTS.toParameters(event));
+      this.#forgetSources.run(event.eventId);
+      for (const { sourceId } of event.sourceRefs) this.#addSource.run(sourceId, event.eventId);
       this.#fullText.put(event.eventId, tokenizeForIndex(indexText));
     });
   }

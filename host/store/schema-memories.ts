@@ -159,6 +159,14 @@ CREATE INDEX IF NOT EXISTS memory_events_subject_idx ON memory_events (subject_k
 CREATE INDEX IF NOT EXISTS memory_events_type_idx ON memory_events (event_type, occurred_at DESC);
 ${eventViewIndexes}
 
+-- The sources in an event's source_refs, so that a record's events are found without reading all.
+CREATE TABLE IF NOT EXISTS event_sources (
+  source_id TEXT NOT NULL,
+  event_id TEXT NOT NULL REFERENCES memory_events (event_id) ON DELETE CASCADE,
+  PRIMARY KEY (source_id, event_id)
+) STRICT, WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS event_sources_event_idx ON event_sources (event_id);
+
 CREATE TABLE IF NOT EXISTS cluster_state (
   node_id TEXT NOT NULL PRIMARY KEY REFERENCES graph_nodes (node_id) ON DELETE CASCADE,
   tier TEXT NOT NULL CHECK (tier IN ${among(NavKind)}),

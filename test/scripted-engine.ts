@@ -6,8 +6,11 @@ export type Reader = (text: string, signal?: AbortSignal) => object | Promise<ob
 
 const usage = { inputTokens: 0, outputTokens: 0, costUsd: null, durationMs: 0 };
 
-/** A pipeline engine without a model or a network. By default it reads as `readingModel` does. */
-export function scriptedEngine(read: Reader = readWindow): AgentEngine {
+/** Reads as `readingModel` does, and leaves the words and tags of a job as they are. */
+const readAnything: Reader = (text) => (text.startsWith("【本批候选】") ? {} : readWindow(text));
+
+/** A pipeline engine without a model or a network. */
+export function scriptedEngine(read: Reader = readAnything): AgentEngine {
   return {
     config: { provider: "scripted", model: "scripted", vision: true },
     async generateObject({ messages, schema, signal }) {

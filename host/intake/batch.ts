@@ -1,10 +1,12 @@
 import { setImmediate } from "node:timers/promises";
 import { config } from "#configuration";
+import { messages } from "#language";
 import { emitProcessingFinished } from "#memory";
 import type { Run } from "#publishing";
-import { addTally, zeroTally } from "#records";
+import { addTally, pipelineMessages, zeroTally } from "#records";
 import type { SqliteStoreImpl } from "#store";
 import type { RunStatus } from "#vocabulary";
+import { consolidateBatch } from "./consolidate-batch.ts";
 import { holdRun } from "./held-runs.ts";
 import type { JobState } from "./job.ts";
 import { progressOf, type Activity } from "./job-progress.ts";
@@ -28,7 +30,7 @@ export class Batch {
   #held = 0;
   #lastError: string | null = null;
   #tally = zeroTally();
-  #isStopped = false;
+  readonly #closing = new AbortController();
 
   constructor(
     store: SqliteStoreImpl,
@@ -45,7 +47,7 @@ export class Batch {
 
   /** Takes no further entry: the library closes, and its next opening finds the runs. */
   stop(): void {
-    this.#isStopped = true;
+    this.#closing.abort();
     for (const { letGo } of this.#line.splice(0)) letGo();
   }
 
@@ -54,7 +56,8 @@ export class Batch {
     await setImmediate();
     const width = Math.min(config.KESTRILON_INGEST_CONCURRENCY, this.#records.length);
     await Promise.all(Array.from({ length: width }, () => this.#work()));
-    if (this.#isStopped) return;
+    if (!this.#closing.signal.aborted && this.#succeeded > 0) await this.#consolidate();
+    if (this.#closing.signal.aborted) return;
     this.#finish();
     safely("广播处理结果", () => this.#announce());
   }
@@ -98,6 +101,13 @@ export class Batch {
 
   #refresh(): void {
     Object.assign(this.#job, progressOf(this.#done, this.#records.length, [...this.#active]));
+  }
+
+  async #consolidate(): Promise<void> {
+    const [done, total] = [this.#done, this.#records.length];
+    this.#job.line = () => messages(pipelineMessages).consolidating(done, total);
+    const { signal } = this.#closing;
+    await consolidateBatch(this.#store, this.#job.jobId, this.#records, signal);
   }
 
   get #succeeded(): number {

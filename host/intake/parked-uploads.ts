@@ -1,32 +1,35 @@
-import type { CleanEngine } from "#api";
+import { UPLOAD_PENDING_TTL_MS, type CleanEngine } from "#api";
 import { releaseBlobs } from "#records";
 import { newId, type SqliteStoreImpl } from "#store";
 import { commitDocs, type CommitResult } from "./commit-docs.ts";
 import type { Staging } from "./stage-files.ts";
 
-/** How long an upload waits for the user's decision. */
-const PARKING_TIME = 600_000;
-
-type ParkedUpload = { userId: string; parkedAt: number; staging: Staging };
+type ParkedUpload = { libraryId: string; userId: string; parkedAt: number; staging: Staging };
 
 const parked = new Map<string, ParkedUpload>();
 
-/** Keeps staged files until the user commits or discards them, for ten minutes; returns the upload's id. */
-export function parkUpload(userId: string, staging: Staging): string {
+/**
+ * Keeps staged files until the user commits or discards them in the same library, for ten minutes;
+ * returns the upload's id.
+ */
+export function parkUpload(store: SqliteStoreImpl, userId: string, staging: Staging): string {
   forgetExpired();
   const uploadId = newId("upload");
-  parked.set(uploadId, { userId, parkedAt: Date.now(), staging });
+  parked.set(uploadId, { libraryId: store.libraryId, userId, parkedAt: Date.now(), staging });
   return uploadId;
 }
 
-/** Makes records of a parked upload. Null when it is unknown, another user's, expired or already taken. */
+/**
+ * Makes records of a parked upload. Null when it is unknown, another user's or library's, expired or
+ * already taken.
+ */
 export async function commitUpload(
   store: SqliteStoreImpl,
   userId: string,
   uploadId: string,
   engine?: CleanEngine | null,
 ): Promise<(CommitResult & Pick<Staging, "rejected">) | null> {
-  const staging = takeUpload(userId, uploadId);
+  const staging = takeUpload(store, userId, uploadId);
   if (!staging) return null;
   const { docs, rejected } = staging;
   try {
@@ -39,7 +42,7 @@ export async function commitUpload(
 
 /** Drops a parked upload with the originals that nothing else uses; false when there is none. */
 export function discardUpload(store: SqliteStoreImpl, userId: string, uploadId: string): boolean {
-  const staging = takeUpload(userId, uploadId);
+  const staging = takeUpload(store, userId, uploadId);
   if (!staging) return false;
   staging.release();
   releaseBlobs(
@@ -49,10 +52,14 @@ export function discardUpload(store: SqliteStoreImpl, userId: string, uploadId: 
   return true;
 }
 
-function takeUpload(userId: string, uploadId: string): Staging | null {
+function takeUpload(
+  { libraryId }: SqliteStoreImpl,
+  userId: string,
+  uploadId: string,
+): Staging | null {
   forgetExpired();
   const upload = parked.get(uploadId);
-  if (upload?.userId !== userId) return null;
+  if (upload?.userId !== userId || upload.libraryId !== libraryId) return null;
   parked.delete(uploadId);
   return upload.staging;
 }
@@ -60,7 +67,7 @@ function takeUpload(userId: string, uploadId: string): Staging | null {
 /** An expired upload leaves its originals where they are. */
 function forgetExpired(): void {
   for (const [uploadId, { parkedAt, staging }] of parked) {
-    if (Date.now() - parkedAt <= PARKING_TIME) continue;
+    if (Date.now() - parkedAt <= UPLOAD_PENDING_TTL_MS) continue;
     parked.delete(uploadId);
     staging.release();
   }

@@ -78,7 +78,7 @@ test("ten uploaded files end as records, three at a time and in their order", as
   const staging = await stageFiles(store, files);
   expect(staging).toMatchObject({ calls: 10, duplicates: [], rejected: [] });
 
-  const committed = await commitUpload(store, USER, parkUpload(USER, staging));
+  const committed = await commitUpload(store, USER, parkUpload(store, USER, staging));
   job = committed!.job;
   expect(job).toMatchObject({ stage: "received", result: null });
   expect(await jobEnd(job)).toMatchObject({ total: 10, succeeded: 10, failed: 0, waiting: 0 });
@@ -162,7 +162,7 @@ test("what a commit had taken in before it failed is read", async () => {
 test("discarding an upload deletes its originals unless something else uses them", async () => {
   const parkPhoto = async () => {
     const staging = await stageFiles(store, [photo]);
-    return { uploadId: parkUpload(USER, staging), path: blobPath(staging.docs[0]!.uri) };
+    return { uploadId: parkUpload(store, USER, staging), path: blobPath(staging.docs[0]!.uri) };
   };
   const [one, two, three] = [await parkPhoto(), await parkPhoto(), await parkPhoto()];
   expect(discardUpload(store, "somebody else", one.uploadId)).toBe(false);
@@ -176,15 +176,15 @@ test("discarding an upload deletes its originals unless something else uses them
   expect(existsSync(three.path)).toBe(true);
 
   const other = await stageFiles(store, [file("hill.png", "another one")]);
-  discardUpload(store, USER, parkUpload(USER, other));
+  discardUpload(store, USER, parkUpload(store, USER, other));
   expect(readdirSync(blobs)).toEqual([basename(two.path)]);
 });
 
 test("an upload expires after ten minutes and leaves its original", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   try {
-    const uploadId = parkUpload(USER, await stageFiles(store, [photo]));
-    const expired = parkUpload(USER, await stageFiles(store, [photo]));
+    const uploadId = parkUpload(store, USER, await stageFiles(store, [photo]));
+    const expired = parkUpload(store, USER, await stageFiles(store, [photo]));
     vi.setSystemTime(Date.now() + 600_000);
     expect(discardUpload(store, USER, uploadId)).toBe(true);
     vi.setSystemTime(Date.now() + 1);

@@ -1,0 +1,34 @@
+import { Hono } from "hono";
+import { HTTPException } from "hono/http-exception";
+import { messages } from "#language";
+import { requireAuth, type RequestState } from "./authentication.ts";
+import { errorBody, errorResponse } from "./http-error.ts";
+import { routeMessages } from "./messages.ts";
+import { healthApp } from "./routes/health.ts";
+import { ingestApp } from "./routes/ingest.ts";
+import { retryApp } from "./routes/retry.ts";
+import { uploadApp } from "./routes/upload.ts";
+
+/** All routes of the library. The first that fits a request answers it. */
+export function createApp(): Hono<RequestState> {
+  const app = new Hono<RequestState>();
+  app.route("/", healthApp);
+  app.use("/api/*", requireAuth);
+
+  for (const group of [ingestApp, uploadApp, retryApp]) app.route("/", group);
+
+  app.notFound((c) => {
+    const { method, path } = c.req;
+    const error = messages(routeMessages).routeNotFound(method, path);
+    return errorBody(404, { error, code: "not_found" });
+  });
+  app.onError((error) => {
+    if (!(error instanceof HTTPException)) return errorResponse(error, "app");
+    return errorBody(error.status, {
+      error: messages(routeMessages).invalidRequest,
+      code: "invalid_request",
+      details: { message: error.message },
+    });
+  });
+  return app;
+}

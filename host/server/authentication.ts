@@ -1,0 +1,49 @@
+import { createHash, timingSafeEqual } from "node:crypto";
+import type { MiddlewareHandler } from "hono";
+import { config } from "#configuration";
+import { messages } from "#language";
+import { errorBody } from "./http-error.ts";
+import { routeMessages } from "./messages.ts";
+
+/** The one user whom the server serves. */
+export const LOCAL_USER_ID = "local";
+
+/** What the routes know of a request that has been let in. */
+export type RequestState = { Variables: { userId?: string } };
+
+export type TokenVerdict = "ok" | "missing_token" | "invalid_token";
+
+export function bearerToken(header: string | null | undefined): string | null {
+  return /^bearer\s+(.*)$/is.exec(header ?? "")?.[1]?.trim() || null;
+}
+
+/** Compares with the token of this run of the program, in a time that tells nothing about it. */
+export function checkLocalToken(given: string | null | undefined): TokenVerdict {
+  if (!given) return "missing_token";
+  const expected = config.KESTRILON_LOCAL_TOKEN;
+  return expected && timingSafeEqual(digest(given), digest(expected)) ? "ok" : "invalid_token";
+}
+
+const digest = (token: string) => createHash("sha256").update(token).digest();
+
+/** The answer to a request without a right token. */
+export function tokenRefusal(verdict: Exclude<TokenVerdict, "ok">): Response {
+  const { missingToken, invalidToken } = messages(routeMessages);
+  const error = verdict === "missing_token" ? missingToken : invalidToken;
+  return errorBody(401, { error, code: verdict });
+}
+
+/**
+ * Lets in who has the token. The first carrier that holds one decides; the address is for images and
+ * media, which can't send headers.
+ */
+export const requireAuth: MiddlewareHandler<RequestState> = async (c, next) => {
+  const verdict = checkLocalToken(
+    bearerToken(c.req.header("authorization")) ||
+      c.req.header("x-kestrilon-token") ||
+      c.req.query("token"),
+  );
+  if (verdict !== "ok") return tokenRefusal(verdict);
+  c.set("userId", LOCAL_USER_ID);
+  return next();
+};

@@ -1,0 +1,111 @@
+import { getPath } from "hono/utils/url";
+import { localeFromHeader, withLocale } from "#configuration";
+import { errorBody, errorResponse } from "./http-error.ts";
+
+export type RequestHandler = (request: Request) => Response | Promise<Response>;
+
+export interface GateOptions {
+  /** Handlers of whole path prefixes, tried in order before the routes. */
+  mounts?: readonly { prefix: string; handler: RequestHandler }[] | undefined;
+  /** Only reading is allowed while it answers true. */
+  maintenance?: (() => boolean) | undefined;
+  /** Why work in the background can't begin now, if so. */
+  taskBlockReason?: (() => string | null | undefined) | undefined;
+}
+
+const CORS_HEADERS = {
+  "access-control-allow-origin": "*",
+  "access-control-allow-methods": "GET,POST,PUT,PATCH,DELETE,OPTIONS",
+  "access-control-allow-headers": "authorization,content-type,x-kestrilon-token",
+  "access-control-max-age": "86400",
+};
+
+/** POST requests that begin work which goes on after their answer. */
+const TASKS = [
+  /^\/api\/plovik\//,
+  /^\/api\/upload$/,
+  /^\/api\/ingest/,
+  /^\/api\/cli-sessions\/import$/,
+  /^\/api\/sources\/(resume|retry|[^/]+\/retry)$/,
+  /^\/api\/runs\/[^/]+\/recover$/,
+  /^\/api\/graph\/link$/,
+];
+
+/** The one entrance: it counts who is inside, and can be closed. */
+export class Gate {
+  readonly #routes: RequestHandler;
+  readonly #options: GateOptions;
+  #inFlight = 0;
+  #tasks = 0;
+  #isOpen = true;
+  readonly #drained = Promise.withResolvers<void>();
+
+  constructor(routes: RequestHandler, options: GateOptions) {
+    this.#routes = routes;
+    this.#options = options;
+  }
+
+  /** Whether a request that begins work is being answered. */
+  get hasTasks(): boolean {
+    return this.#tasks > 0;
+  }
+
+  /** Lets nobody in any more; settles when everyone inside has an answer. */
+  close(): Promise<void> {
+    this.#isOpen = false;
+    if (this.#inFlight === 0) this.#drained.resolve();
+    return this.#drained.promise;
+  }
+
+  readonly fetch = async (request: Request): Promise<Response> => {
+    if (!this.#isOpen) return refuse(503, "正在维护资料库，请稍后重试。");
+    this.#inFlight++;
+    try {
+      const locale = localeFromHeader(request.headers.get("accept-language"));
+      return await withLocale(locale, () => this.#answer(request));
+    } finally {
+      this.#inFlight--;
+      if (!this.#isOpen && this.#inFlight === 0) this.#drained.resolve();
+    }
+  };
+
+  async #answer(request: Request): Promise<Response> {
+    const { mounts = [], maintenance, taskBlockReason } = this.#options;
+    const { method } = request;
+    if (maintenance?.() && !["GET", "HEAD", "OPTIONS"].includes(method)) {
+      return refuse(503, "正在备份或恢复，请稍后重试。");
+    }
+    if (method === "OPTIONS") return allowOrigins(new Response(null, { status: 204 }));
+
+    // As the router reads it: an encoded letter must not lead past a check.
+    const path = getPath(request);
+    const mount = mounts.find(({ prefix }) => path.startsWith(prefix));
+    const isTask = !mount && method === "POST" && TASKS.some((task) => task.test(path));
+    const reason = isTask && taskBlockReason?.();
+    if (reason) return refuse(409, reason);
+
+    if (isTask) this.#tasks++;
+    try {
+      return open(await (mount?.handler ?? this.#routes)(request));
+    } catch (error) {
+      return open(errorResponse(error, `${method} ${path}`));
+    } finally {
+      if (isTask) this.#tasks--;
+    }
+  }
+}
+
+/** The page of the window comes from another origin; the token, not the origin, says who may read. */
+function allowOrigins(answer: Response): Response {
+  for (const [name, value] of Object.entries(CORS_HEADERS)) answer.headers.set(name, value);
+  return answer;
+}
+
+function open(answer: Response): Response {
+  answer.headers.set("cache-control", "no-store");
+  return allowOrigins(answer);
+}
+
+function refuse(status: number, error: string): Response {
+  return allowOrigins(errorBody(status, { error, code: "backup_busy" }));
+}

@@ -1,0 +1,55 @@
+import type { ContentfulStatusCode } from "hono/utils/http-status";
+import type { ErrorBody } from "#api";
+import { messages } from "#language";
+import { SchemaIncompatibleError } from "#store";
+import { routeMessages } from "./messages.ts";
+
+/** An expected refusal: its message is for the user, its code for programs. */
+export class HttpError extends Error {
+  override readonly name = "HttpError";
+  readonly status: ContentfulStatusCode;
+  readonly code: string;
+  readonly details: unknown;
+
+  constructor(status: ContentfulStatusCode, message: string, code: string, details?: unknown) {
+    super(message);
+    this.status = status;
+    this.code = code;
+    this.details = details;
+  }
+}
+
+export function badRequest(message: string, details?: unknown, code = "bad_request"): HttpError {
+  return new HttpError(400, message, code, details);
+}
+
+export function notFound(message?: string, code = "not_found"): HttpError {
+  return new HttpError(404, message ?? messages(routeMessages).notFound, code);
+}
+
+export function conflict(message: string, details?: unknown, code = "conflict"): HttpError {
+  return new HttpError(409, message, code, details);
+}
+
+export function errorBody(status: number, body: ErrorBody): Response {
+  return Response.json(body, { status });
+}
+
+/** The answer to a failure. What nobody expected is logged under `label` and told to nobody. */
+export function errorResponse(error: unknown, label: string): Response {
+  const text = messages(routeMessages);
+  if (error instanceof HttpError) {
+    const { status, message, code, details } = error;
+    return errorBody(status, { error: message, code, details });
+  }
+  if (error instanceof SchemaIncompatibleError) {
+    const { found, expected } = error;
+    return errorBody(409, {
+      error: text.schemaIncompatible,
+      code: "schema_incompatible",
+      details: { found, expected },
+    });
+  }
+  console.error(`[${label}]`, error);
+  return errorBody(500, { error: text.internal, code: "internal" });
+}

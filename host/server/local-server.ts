@@ -1,0 +1,147 @@
+import { randomBytes } from "node:crypto";
+import type { Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join, resolve } from "node:path";
+import { createAdaptorServer } from "@hono/node-server";
+import { reloadConfig } from "#configuration";
+import { activeRunCount, hasActiveJobs, recoverInterruptedRuns } from "#intake";
+import { getStoreProvider, mkdirPrivate, type SqliteStoreImpl } from "#store";
+import { createApp } from "./app.ts";
+import { LOCAL_USER_ID } from "./authentication.ts";
+import { Gate, type GateOptions } from "./gate.ts";
+import { removeArrivals } from "./receive-files.ts";
+
+export interface LocalServerOptions extends GateOptions {
+  /** The folder of the library. */
+  dataDir: string;
+  /** Opens the library to requests; later servers of the process keep the first one's. */
+  token?: string;
+  /** 0 or absent: any free one. */
+  port?: number;
+  host?: string;
+  /** Further settings, which go before the server's own. */
+  env?: Record<string, string>;
+}
+
+export interface LocalServer {
+  readonly port: number;
+  readonly host: string;
+  readonly token: string;
+  readonly origin: string;
+  /** Lets no request in any more, and settles when those inside have their answers. */
+  quiesce(): Promise<void>;
+  /** Quiesces, then closes connections and library. */
+  close(): Promise<void>;
+  /** Whether the library is being worked on. */
+  hasActiveTasks(): boolean;
+}
+
+let launchToken: string | undefined;
+let isRunning = false;
+
+/** Serves a library on this computer's own network interface. One server at a time. */
+export async function startLocalServer(options: LocalServerOptions): Promise<LocalServer> {
+  if (isRunning) {
+    throw new Error(
+      "startLocalServer: 已有一个本地服务在跑,同一进程不支持并存;先 close() 再 start",
+    );
+  }
+  isRunning = true;
+  try {
+    return await start(options);
+  } catch (error) {
+    isRunning = false;
+    throw error;
+  }
+}
+
+async function start(options: LocalServerOptions): Promise<LocalServer> {
+  const { host = "127.0.0.1" } = options;
+  const token = launchToken ?? options.token ?? randomBytes(24).toString("hex");
+  if (options.token && options.token !== token) {
+    console.warn("[local] 重启时传入的 token 与首次不同,沿用首次的值(以返回的 token 为准)");
+  }
+  configure(options, token);
+  removeArrivals();
+
+  const gate = new Gate(createApp().fetch, options);
+  const server = await listen(gate, host, options.port ?? 0);
+  const { port } = server.address() as AddressInfo;
+  launchToken = token;
+
+  let closed: Promise<void> | undefined;
+  async function close(): Promise<void> {
+    await gate.close();
+    const ended = new Promise<void>((settle) => void server.close(() => settle()));
+    server.closeAllConnections();
+    await ended;
+    getStoreProvider().closeAll();
+    isRunning = false;
+  }
+  return {
+    port,
+    host,
+    token,
+    origin: `http://${host}:${port}`,
+    quiesce: () => gate.close(),
+    close: () => (closed ??= close()),
+    hasActiveTasks: () => !closed && (gate.hasTasks || hasActiveJobs() || hasActiveRuns()),
+  };
+}
+
+/** The token reaches the settings only: the environment is inherited by coding agents. */
+function configure({ dataDir, env }: LocalServerOptions, token: string): void {
+  const folder = resolve(dataDir);
+  const blobs = join(folder, "blobs");
+  mkdirPrivate(blobs);
+  Object.assign(process.env, env);
+  reloadConfig({
+    KESTRILON_LOCAL_MODE: "1",
+    KESTRILON_ENV: "local",
+    KESTRILON_DB_PATH: join(folder, "kestrilon.db"),
+    KESTRILON_BLOB_DIR: blobs,
+    DATA_DIR: folder,
+    ...env,
+    KESTRILON_LOCAL_TOKEN: token,
+  });
+}
+
+function listen(gate: Gate, hostname: string, port: number): Promise<Server> {
+  const server = createAdaptorServer({ fetch: gate.fetch, hostname, overrideGlobalObjects: false });
+  return new Promise((listening, fail) => {
+    server.once("error", fail);
+    server.listen(port, hostname, () => listening(server as Server));
+  });
+}
+
+/** The open library, or null when another version of the program has made it. */
+function compatibleStore(): SqliteStoreImpl | null {
+  const provider = getStoreProvider();
+  return provider.probe(LOCAL_USER_ID).status === "ok" ? provider.open(LOCAL_USER_ID) : null;
+}
+
+function hasActiveRuns(): boolean {
+  const store = compatibleStore();
+  return store !== null && activeRunCount(store) > 0;
+}
+
+/** Goes on with what the last exit interrupted. Null when the library can't be opened. */
+export function recoverInterruptedIngest(): { resumed: number; waiting: number } | null {
+  if (!launchToken) throw new Error("recoverInterruptedIngest: 先 startLocalServer");
+  const store = compatibleStore();
+  return store && recoverInterruptedRuns(store, LOCAL_USER_ID);
+}
+
+/** What the program's own agents reach the memory tools with; `store` is the library open just then. */
+export function openLocalMemoryContext() {
+  if (!launchToken) {
+    throw new Error("openLocalMemoryContext: 先 startLocalServer,再开记忆上下文");
+  }
+  return {
+    userId: LOCAL_USER_ID,
+    get store() {
+      return getStoreProvider().open(LOCAL_USER_ID);
+    },
+    session: null,
+  };
+}

@@ -1,0 +1,129 @@
+import { createHash } from "node:crypto";
+import { Hono } from "hono";
+import {
+  INGEST_TEXT_MEDIA,
+  ingestRoutes,
+  UPLOAD_LIMITS,
+  type IngestItem,
+  type IngestResponse,
+} from "#api";
+import { engineWaitReason } from "#engine";
+import { stageContent } from "#extraction";
+import { enqueueRunNow, getJob, startJob } from "#intake";
+import { messages } from "#language";
+import { sourceTitleOf } from "#reading";
+import { captureNote, createSource, type SourceKind } from "#records";
+import { newId, nowIso, type SqliteStoreImpl } from "#store";
+import { isOneOf } from "#vocabulary";
+import type { RequestState } from "../authentication.ts";
+import { notFound } from "../http-error.ts";
+import { routeMessages } from "../messages.ts";
+import { mount } from "../mount.ts";
+
+/** Texts come in here; files come by upload. */
+export const ingestApp = new Hono<RequestState>();
+
+mount(ingestApp, ingestRoutes.ingest, async ({ store, userId, body: { items, engine } }) => {
+  const accepted: (IngestResponse["accepted"][number] & { item: IngestItem })[] = [];
+  const duplicates: IngestResponse["duplicates"] = [];
+  const rejected: IngestResponse["rejected"] = [];
+  let chars = 0;
+  for (const item of items) {
+    const title = titleOf(item);
+    const reason = refusalOf(item, chars);
+    if (reason) {
+      rejected.push({ filename: title, reason });
+      continue;
+    }
+    const record = await takeIn(store, item, title);
+    if (record.isRead) {
+      duplicates.push({ sourceId: record.sourceId, title: record.title });
+    } else {
+      chars += item.content!.length;
+      accepted.push({ sourceId: record.sourceId, title, item });
+    }
+  }
+
+  const waitReason = await engineWaitReason(engine);
+  // No wait from here on: a run that is queued has a job that reads it.
+  const entries = accepted
+    .filter(({ sourceId }) => store.sources.get(sourceId))
+    .map(({ sourceId, title, item: { filename, content } }) => {
+      const { runId } = enqueueRunNow(store, { sourceId, kind: "full", engine }, waitReason);
+      return { sourceId, runId, title, filename, content };
+    });
+  const { jobId } = startJob(store, userId, entries, duplicates.length, rejected.length);
+  return {
+    jobId,
+    accepted: entries.map(({ sourceId, title }) => ({ sourceId, title })),
+    duplicates,
+    rejected,
+  };
+});
+
+mount(ingestApp, ingestRoutes.ingestProgress, ({ userId, params }) => {
+  const job = getJob(params.jobId);
+  if (job?.userId !== userId) throw notFound(messages(routeMessages).jobNotFound(params.jobId));
+  const { jobId, stage, statusText, result, errorMessage, connection } = job;
+  return { jobId, stage, statusText, result, errorMessage, connection };
+});
+
+const TITLE_LENGTH = 24;
+
+function titleOf({ filename, content, uri, mediaType }: IngestItem): string {
+  const { audioTitle, untitled } = messages(routeMessages);
+  return (
+    filename?.trim() ||
+    content?.trim().slice(0, TITLE_LENGTH) ||
+    uri ||
+    (mediaType === "audio" ? audioTitle : untitled)
+  );
+}
+
+/** Why an item is not taken in beside texts of `chars` characters. */
+function refusalOf({ mediaType, uri, content }: IngestItem, chars: number): string | null {
+  const text = messages(routeMessages);
+  const { maxCharsPerFile, maxCharsTotal } = UPLOAD_LIMITS;
+  if (!isOneOf(INGEST_TEXT_MEDIA, mediaType) || uri) return text.apiTextOnly;
+  if (!content) return text.missingContent;
+  if (content.length > maxCharsPerFile) return text.tooManyChars(maxCharsPerFile);
+  return chars + content.length > maxCharsTotal ? text.tooManyCharsTotal : null;
+}
+
+/** The record of a text: the one that holds it already, else a new one with the text stored. */
+async function takeIn(
+  store: SqliteStoreImpl,
+  item: IngestItem,
+  title: string,
+): Promise<{ sourceId: string; title: string; isRead: boolean }> {
+  const { filename, content = "", ingestVia, mediaType } = item;
+  const contentHash = createHash("sha1").update(content).digest("hex");
+  const known = store.sources.findDuplicate(filename ?? null, contentHash);
+  if (known) {
+    store.sources.addCapture({
+      captureId: newId("cap"),
+      sourceId: known.sourceId,
+      ingestVia,
+      capturedAt: nowIso(),
+      note: captureNote(known),
+    });
+    const isRead = Boolean(known.pipelineStats.extractedAt);
+    return { sourceId: known.sourceId, title: sourceTitleOf(known) ?? title, isRead };
+  }
+  const sourceId = createSource(store, {
+    kind: sourceKindOf(item),
+    filename,
+    contentHash,
+    ...(mediaType === "conversation" && { docFormat: "conversation_md" }),
+  });
+  // Nothing else keeps a pasted text until its run has read it.
+  await stageContent(store, sourceId, newId("ingest"), content);
+  return { sourceId, title, isRead: false };
+}
+
+function sourceKindOf({ mediaType, ingestVia }: IngestItem): SourceKind {
+  if (mediaType === "conversation") return "conversation";
+  if (ingestVia === "paste") return "text";
+  if (ingestVia === "mcp") return "mcp";
+  return ingestVia === "api" || ingestVia === "pull" ? "api" : "file";
+}

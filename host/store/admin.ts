@@ -159,7 +159,8 @@ export class SqliteAdminStore {
       const edgeIds = toJson(edges.map(({ id }) => id));
       this.#delete(`graph_edges WHERE edge_id IN ${LISTED}`, edgeIds);
       this.#deleteProvenance("edge", edgeIds);
-      new FullTextIndex(this.#db, "node").removeMany(nodeIds);
+      const fullText = new FullTextIndex(this.#db, "node");
+      for (const nodeId of nodeIds) fullText.remove(nodeId);
       this.#delete(`graph_nodes WHERE node_id IN ${LISTED}`, ids);
       this.#deleteProvenance("node", ids);
       this.#delete(
@@ -181,7 +182,8 @@ export class SqliteAdminStore {
       this.#db
         .prepare(`UPDATE memory_events SET supersedes_id = NULL WHERE supersedes_id IN ${LISTED}`)
         .run(ids);
-      new FullTextIndex(this.#db, "event").removeMany(eventIds);
+      const fullText = new FullTextIndex(this.#db, "event");
+      for (const eventId of eventIds) fullText.remove(eventId);
       this.#delete(`memory_events WHERE event_id IN ${LISTED}`, ids);
       this.#deleteProvenance("event", ids);
       this.#delete(

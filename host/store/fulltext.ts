@@ -61,7 +61,10 @@ export class FullTextIndex {
    */
   removeMany(itemIds: string[]): void {
     this.#setSecureDelete.run(0n);
-    for (const itemId of itemIds) this.remove(itemId);
-    this.#setSecureDelete.run(1n);
+    try {
+      for (const itemId of itemIds) this.remove(itemId);
+    } finally {
+      this.#setSecureDelete.run(1n);
+    }
   }
 }

@@ -1,5 +1,5 @@
 import { engineWaitReason } from "#engine";
-import { markInterruptedOnBoot, markWaiting, recoverRun } from "#publishing";
+import { markInterruptedOnBoot, markWaiting, recoverRun, requeueRun } from "#publishing";
 import type { SourceRecord, SqliteStoreImpl } from "#store";
 import type { RunStatus } from "#vocabulary";
 import { enqueueRunNow } from "./enqueue-run.ts";
@@ -17,16 +17,18 @@ export function recoverInterruptedRuns(
   userId: string,
 ): { resumed: number; waiting: number } {
   const readerOf = originalReaders();
-  const entries: IngestQueueEntry[] = [];
-  const runs = markInterruptedOnBoot(store, isHeld);
-  for (const { runId, sourceId } of runs) {
-    const source = store.sources.get(sourceId);
-    const entry = source && recoverEntry(store, source, readerOf);
-    if (entry) entries.push({ ...entry, runId });
-    else markWaiting(store, runId);
-  }
+  const recovered = store.transaction(() =>
+    markInterruptedOnBoot(store, isHeld).map(({ runId, sourceId }) => {
+      const source = store.sources.get(sourceId);
+      const entry = source && recoverEntry(store, source, readerOf);
+      if (entry) requeueRun(store, runId);
+      else markWaiting(store, runId);
+      return entry && { ...entry, runId };
+    }),
+  );
+  const entries = recovered.filter((entry) => entry !== null);
   if (entries.length > 0) startJob(store, userId, entries, 0, 0);
-  return { resumed: entries.length, waiting: runs.length - entries.length };
+  return { resumed: entries.length, waiting: recovered.length - entries.length };
 }
 
 /** Why a record is not read again. */

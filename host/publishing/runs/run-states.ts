@@ -222,3 +222,12 @@ export function markInterruptedOnBoot(
     }),
   );
 }
+
+/**
+ * Puts an interrupted run back into the line. If the program ends again before the run's turn has come,
+ * the next start finds it.
+ */
+export function requeueRun(store: SqliteStoreImpl, runId: string): void {
+  const { status } = requireRun(store, runId);
+  if (status === "interrupted") store.runs.updateRun(runId, { status: "queued" });
+}

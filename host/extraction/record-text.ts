@@ -36,7 +36,7 @@ export function inferExtractSource({ source }: Pick<ExtractRequest, "source">): 
  * The chunks of the record's text. Those that are stored are kept while the text is the same: what was
  * published quotes them by their ids.
  */
-export async function ensureChunks(
+async function ensureChunks(
   store: SqliteStoreImpl,
   sourceId: string,
   uploadId: string,

@@ -59,7 +59,8 @@ function failed(error: string): ExtractOutcome & { status: "failed" } {
 
 async function extract(attempt: Attempt, request: ExtractRequest): Promise<ExtractOutcome> {
   const { store, runId } = attempt;
-  const engine = await engineFor(attempt, request);
+  const model = await chooseModel(attempt);
+  const engine = recoveringEngine(attempt, request, model);
   const text = await prepareText(attempt, request, engine);
   const context = runContext(store, attempt.require(), request, text);
   const plan = settlePlan(attempt, engine, text);
@@ -71,29 +72,30 @@ async function extract(attempt: Attempt, request: ExtractRequest): Promise<Extra
   attempt.require();
   const isIncrement = request.session !== undefined;
   const outcome = await finishRun(attempt, engine, context, text, progress, isIncrement);
-  announce(store, runId, engine);
+  announce(store, runId, model);
   return outcome;
 }
 
 /** The model that the run was given, or found the last time. */
-async function engineFor(attempt: Attempt, request: ExtractRequest): Promise<AgentEngine> {
-  const { store, runId, signal } = attempt;
-  const { params, sourceId } = attempt.require();
+async function chooseModel(attempt: Attempt): Promise<AgentEngine> {
+  const { params } = attempt.require();
   const { engine, resolved } = await resolveEngine(params.engine ?? null);
   attempt.require();
-  recordRunEngine(store, runId, resolved);
+  recordRunEngine(attempt.store, attempt.runId, resolved);
+  return engine;
+}
+
+/** The same for all calls of this attempt: they wait while the connection is lost. */
+function recoveringEngine(
+  { store, runId, signal }: Attempt,
+  { sourceId, onConnection }: ExtractRequest,
+  model: AgentEngine,
+): AgentEngine {
   const source = store.sources.get(sourceId);
   const title = source?.userTitle ?? source?.generatedTitle ?? source?.originalFilename ?? "";
-  return withEngineRecovery(engine, {
-    signal,
-    onConnection: request.onConnection,
-    trace: {
-      purpose: "ingest",
-      ref: `source:${sourceId}`,
-      label: shorten(oneLine(title), 120),
-      runId,
-    },
-  });
+  const label = shorten(oneLine(title), 120);
+  const trace = { purpose: "ingest", ref: `source:${sourceId}`, label, runId } as const;
+  return withEngineRecovery(model, { signal, onConnection, trace });
 }
 
 /** How the text is cut into windows: as it was the last time, as long as the text is the same. */

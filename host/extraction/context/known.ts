@@ -8,7 +8,7 @@ const KNOWN_PENDING_CAP = 40;
 const KNOWN_ENTITY_CAP = 100;
 const KNOWN_TAG_CAP = 60;
 
-export type KnownTerm = { term: string; aliases: readonly string[]; target: string | null };
+type KnownTerm = { term: string; aliases: readonly string[]; target: string | null };
 
 /** What the library has names for already. */
 export type KnownTerms = {

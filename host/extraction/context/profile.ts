@@ -2,7 +2,7 @@ import type { SqliteStoreImpl } from "#store";
 import { oneLine } from "#text";
 
 /** Who the user is; kept in the library, so that it travels with its file. */
-export type UserProfile = {
+type UserProfile = {
   displayName?: string;
   /** The labels under which recordings and transcripts name the user. */
   aliases: string[];
@@ -10,11 +10,11 @@ export type UserProfile = {
   updatedAt?: string;
 };
 
-export function getProfile(store: SqliteStoreImpl): UserProfile {
+function getProfile(store: SqliteStoreImpl): UserProfile {
   return normalizeProfile(store.settings.get("profile"));
 }
 
-export function normalizeProfile(stored: unknown): UserProfile {
+function normalizeProfile(stored: unknown): UserProfile {
   const { displayName, aliases, bio, updatedAt } = (stored ?? {}) as Record<string, unknown>;
   const names = Array.isArray(aliases) ? aliases.filter((alias) => typeof alias === "string") : [];
   return {

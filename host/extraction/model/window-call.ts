@@ -138,7 +138,7 @@ function failureOf(error: unknown): CallOutcome & { ok: false } {
 }
 
 /** Where a model's answer first breaks the form, for the user; null when the failure is another one. */
-export function schemaErrorSummary(error: unknown): string | null {
+function schemaErrorSummary(error: unknown): string | null {
   const issue = schemaIssuesOf(error)?.[0];
   if (!issue) return null;
   const { path, message, input } = issue;

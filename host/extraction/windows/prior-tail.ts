@@ -52,7 +52,7 @@ export function dropPriorTailLeaks(
 }
 
 /** The result without these assets and without what refers to them; they are listed as dropped. */
-export function removeAssets(
+function removeAssets(
   result: AssetResult,
   ids: readonly string[],
   reason: DroppedAsset["reason"],

@@ -244,6 +244,11 @@ export class Words {
     return parts.join("").trim();
   }
 
+  /** So many Chinese words in a row. */
+  chinese(words: number): string {
+    return Array.from({ length: words }, () => this.#random.pickCommon(this.#chinese)).join("");
+  }
+
   english(): string {
     return this.#random.pickCommon(this.#english);
   }

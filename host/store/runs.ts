@@ -2,6 +2,8 @@ import { type MemoryKind, type RunKind, RunStatus, type WindowStatus } from "#vo
 import { parseJson, toJson } from "./columns.ts";
 import type { SqlDatabase, SqlStatement } from "./driver.ts";
 import { json, plain, recordTable } from "./record-table.ts";
+import { among } from "./schema-check.ts";
+import { PARTIAL_TABLE } from "./schema-records.ts";
 import type { Coverage } from "./source-records.ts";
 
 /** One extraction of one content version of one source. */
@@ -128,6 +130,25 @@ const LOCAL_IDS = recordTable<LocalIdRecord>("run_local_ids", "localId", {
   memoryId: plain,
 });
 
+/** A part of the library, as a reader sees it. */
+export type CoverageScope = {
+  /** Only these sources; an absent or empty list means all. */
+  sourceIds?: readonly string[] | undefined;
+  except: readonly string[];
+  /** Without sources that are marked as sensitive. */
+  withoutSensitive: boolean;
+};
+
+/** The sources whose latest run is not done, or that have none. */
+const UNFINISHED = `
+  SELECT source_id FROM sources
+    WHERE NOT EXISTS (SELECT 1 FROM extraction_runs WHERE source_id = sources.source_id)
+  UNION ALL SELECT source_id FROM extraction_runs AS run
+    WHERE status IN ${among(RunStatus.filter((status) => status !== "done"))} AND rowid = (
+      SELECT rowid FROM extraction_runs WHERE source_id = run.source_id
+      ORDER BY created_at DESC, rowid DESC LIMIT 1
+    )`;
+
 /** The ledger of extraction. It keeps what it is told; the run state machine decides. */
 export class SqliteRunStore {
   readonly #db: SqlDatabase;
@@ -209,18 +230,28 @@ export class SqliteRunStore {
 
   /** The sources of the whole library whose latest run is not done, or that have none. */
   unfinishedSourceIds(): Set<string> {
-    const rows = this.#db
-      .prepare<{ source_id: string }>(
-        `SELECT source_id FROM sources
-           WHERE NOT EXISTS (SELECT 1 FROM extraction_runs WHERE source_id = sources.source_id)
-         UNION ALL SELECT source_id FROM extraction_runs AS run
-           WHERE status IN (SELECT value FROM json_each(?)) AND rowid = (
-             SELECT rowid FROM extraction_runs WHERE source_id = run.source_id
-             ORDER BY created_at DESC, rowid DESC LIMIT 1
-           )`,
-      )
-      .all(toJson(RunStatus.filter((status) => status !== "done")));
+    const rows = this.#db.prepare<{ source_id: string }>(UNFINISHED).all();
     return new Set(rows.map((row) => row.source_id));
+  }
+
+  /** How many sources have still to be read, and how many are tables of which only the head was. */
+  coverage(scope: CoverageScope): { unfinished: number; partialTables: number } {
+    const sourceIds = scope.sourceIds?.length ? toJson(scope.sourceIds) : null;
+    const inScope = `(@sourceIds IS NULL OR source_id IN (SELECT value FROM json_each(@sourceIds)))
+      AND source_id NOT IN (SELECT value FROM json_each(@except))
+      AND (NOT @withoutSensitive OR json_array_length(sensitive_flags) = 0)`;
+    return this.#db
+      .prepare<{ unfinished: number; partialTables: number }>(
+        `SELECT
+           (SELECT count(*) FROM (${UNFINISHED}) JOIN sources USING (source_id)
+             WHERE ${inScope}) AS unfinished,
+           (SELECT count(*) FROM sources WHERE ${PARTIAL_TABLE} AND ${inScope}) AS partialTables`,
+      )
+      .get({
+        sourceIds,
+        except: toJson(scope.except),
+        withoutSensitive: Number(scope.withoutSensitive),
+      })!;
   }
 
   upsertWindow(window: WindowRecord): void {

@@ -13,6 +13,9 @@ import {
 } from "#vocabulary";
 import { among } from "./schema-check.ts";
 
+/** A table of which extraction read only the first rows. */
+export const PARTIAL_TABLE = "json_extract(pipeline_stats, '$.extractView.kind') = 'table_head'";
+
 /** Records, their text in chunks, and the ledger of their extraction. */
 export const recordTables = `
 CREATE TABLE IF NOT EXISTS sources (
@@ -49,6 +52,7 @@ CREATE INDEX IF NOT EXISTS sources_media_idx ON sources (media_type, captured_at
 CREATE INDEX IF NOT EXISTS sources_uri_idx ON sources (uri);
 CREATE INDEX IF NOT EXISTS sources_filename_idx ON sources (original_filename);
 CREATE INDEX IF NOT EXISTS sources_session_idx ON sources (origin_session_id);
+CREATE INDEX IF NOT EXISTS sources_partial_idx ON sources (source_id) WHERE ${PARTIAL_TABLE};
 
 CREATE TABLE IF NOT EXISTS source_captures (
   capture_id TEXT NOT NULL PRIMARY KEY,

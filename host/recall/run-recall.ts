@@ -1,0 +1,103 @@
+import type { MemoryHit, RecallMeta } from "#memory-tools";
+import { hitContext, type HitContext } from "#reading";
+import { minHitsRequired, tokenizeQuery } from "#store";
+import { normalizeName } from "#text";
+import { renderContext } from "./context-text.ts";
+import { expandByDictionary } from "./dictionary-expansion.ts";
+import { Findings, type Finding } from "./findings.ts";
+import { notesFor, semanticNote } from "./notes.ts";
+import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
+
+export type RecallResult = {
+  hits: MemoryHit[];
+  meta: RecallMeta;
+  /** The hits as a text for a model, when the request asks for one. */
+  context: string | null;
+  /** The labels of each hit by its type and id: "node:" and so on. */
+  tags: Map<string, string[]>;
+};
+
+/**
+ * Answers a question from the whole library: by names, the user's own words, full text and, where the
+ * caller looked for them, memories of a similar meaning. It also tells how much it looked at.
+ */
+export function runRecall(
+  environment: RecallEnvironment,
+  request: RecallRequest,
+  semantic?: SemanticRecallResult | null,
+): RecallResult {
+  const { query, purpose, scope, format } = request;
+  const context = hitContext(environment, purpose, request.includeCurrentSession);
+  const { store } = context;
+  const dictionary = expandByDictionary(context, query);
+  const terms = tokenizeQuery([query, ...dictionary.extra].join(" "));
+  const minHits = minHitsRequired(tokenizeQuery(query).length);
+
+  const findings = new Findings(context, request, { terms, minHits });
+  findings.addNamed([...store.search.exactNodes(normalizeName(query)), ...dictionary.nodeIds]);
+  findings.addWorded("node");
+  findings.addWorded("event");
+  findings.addWorded("chunk");
+  if (semantic) findings.addSimilar(semantic.candidates);
+
+  const ranked = findings.ranked();
+  const picked = withinBudget(ranked.slice(0, request.limit), request.budgetChars);
+  const cut = picked.length < ranked.length ? "truncated" : "ok";
+  const status = ranked.length === 0 ? "empty" : cut;
+  const coverage = coverageOf(context, request);
+  const meta: RecallMeta = {
+    purpose,
+    scope,
+    filtersApplied: filtersApplied(request),
+    libraryId: store.libraryId,
+    revision: context.revision,
+    status,
+    coverage: {
+      candidatesScanned: findings.scanned,
+      pagesRead: findings.pagesRead,
+      scanBudgetExhausted: findings.isExhausted,
+      policyApplied: [...findings.rules].toSorted(),
+      unfinishedSourcesInScope: coverage.unfinished,
+      partialTablesInScope: coverage.partialTables,
+      semantic: semantic?.searched ?? false,
+      ...(semantic && { semanticStatus: semantic.status }),
+    },
+    notes: [
+      ...dictionary.notes,
+      ...notesFor(status, coverage.unfinished, terms.length),
+      ...(semantic ? semanticNote(semantic.status) : []),
+    ],
+  };
+  const hits = picked.map(({ hit }) => hit);
+  const tags = new Map(picked.map((finding) => [finding.key, finding.tags]));
+  const text = format === "context" ? renderContext(query, hits, tags, meta) : null;
+  return { hits, meta, context: text, tags };
+}
+
+/** The first findings whose texts fit together; the very first always. */
+function withinBudget(findings: Finding[], budget = Infinity): Finding[] {
+  let length = 0;
+  const end = findings.findIndex(({ hit }, index) => {
+    length += hit.text.length;
+    return index > 0 && length > budget;
+  });
+  return end < 0 ? findings : findings.slice(0, end);
+}
+
+function filtersApplied({ filters = {} }: RecallRequest): RecallMeta["filtersApplied"] {
+  const { occurredFrom, occurredTo } = filters;
+  const lists = ["sourceIds", "domains", "projects", "speakers"] as const;
+  return [
+    ...lists.filter((name) => filters[name]?.length),
+    ...(occurredFrom || occurredTo ? (["occurred"] as const) : []),
+  ];
+}
+
+function coverageOf(context: HitContext, { filters }: RecallRequest) {
+  const { store, sessionSourceIds, external, allowSoftOnly, includeCurrentSession } = context;
+  return store.runs.coverage({
+    sourceIds: filters?.sourceIds,
+    except: includeCurrentSession ? [] : [...sessionSourceIds],
+    withoutSensitive: external === true && !allowSoftOnly,
+  });
+}

@@ -6,6 +6,7 @@ import { errorBody, errorResponse } from "./http-error.ts";
 import { routeMessages } from "./messages.ts";
 import { healthApp } from "./routes/health.ts";
 import { ingestApp } from "./routes/ingest.ts";
+import { mcpApp } from "./routes/mcp.ts";
 import { retryApp } from "./routes/retry.ts";
 import { uploadApp } from "./routes/upload.ts";
 
@@ -13,6 +14,7 @@ import { uploadApp } from "./routes/upload.ts";
 export function createApp(): Hono<RequestState> {
   const app = new Hono<RequestState>();
   app.route("/", healthApp);
+  app.route("/", mcpApp);
   app.use("/api/*", requireAuth);
 
   for (const group of [ingestApp, uploadApp, retryApp]) app.route("/", group);

@@ -10,6 +10,7 @@ import type { ContributionRecord, EvidenceRecord, MemoryRef, SqliteStoreImpl } f
 import { SeededRandom } from "./random.ts";
 
 const CHUNKS_PER_SOURCE = 100;
+const SOURCES_PER_TRANSACTION = 10;
 
 /** What later measurements need to find their way in a generated library. */
 export type GeneratedLibrary = {
@@ -38,10 +39,14 @@ export function generateLibrary(
     words: new Words(random),
     random,
   };
-  for (let written = 0; written < chunks; written += CHUNKS_PER_SOURCE) {
-    const count = Math.min(CHUNKS_PER_SOURCE, chunks - written);
-    store.transaction(() => addRecord(store, library, count));
-  }
+  let left = chunks;
+  const addSources = () => {
+    for (let i = 0; i < SOURCES_PER_TRANSACTION && left > 0; i++) {
+      addRecord(store, library, Math.min(CHUNKS_PER_SOURCE, left));
+      left -= CHUNKS_PER_SOURCE;
+    }
+  };
+  while (left > 0) store.transaction(addSources);
   return library;
 }
 

@@ -10,7 +10,7 @@ import type { ContributionRecord, EvidenceRecord, MemoryRef, SqliteStoreImpl } f
 import { SeededRandom } from "./random.ts";
 
 const CHUNKS_PER_SOURCE = 100;
-const SOURCES_PER_TRANSACTION = 10;
+const CHUNKS_PER_TRANSACTION = 1000;
 
 /** What later measurements need to find their way in a generated library. */
 export type GeneratedLibrary = {
@@ -39,14 +39,14 @@ export function generateLibrary(
     words: new Words(random),
     random,
   };
-  let left = chunks;
-  const addSources = () => {
-    for (let i = 0; i < SOURCES_PER_TRANSACTION && left > 0; i++) {
-      addRecord(store, library, Math.min(CHUNKS_PER_SOURCE, left));
-      left -= CHUNKS_PER_SOURCE;
-    }
-  };
-  while (left > 0) store.transaction(addSources);
+  for (let first = 0; first < chunks; first += CHUNKS_PER_TRANSACTION) {
+    const end = Math.min(first + CHUNKS_PER_TRANSACTION, chunks);
+    store.transaction(() => {
+      for (let at = first; at < end; at += CHUNKS_PER_SOURCE) {
+        addRecord(store, library, Math.min(CHUNKS_PER_SOURCE, end - at));
+      }
+    });
+  }
   return library;
 }
 

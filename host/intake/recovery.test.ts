@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { reloadConfig } from "#configuration";
 import { setEngineResolver } from "#engine";
 import { onProcessingFinished } from "#memory";
@@ -156,6 +156,16 @@ test("only what is unfinished and still there is read again", async () => {
   expect(store.runs.getRun(failed.runId)).toMatchObject({ status: "running", attempt: 2 });
   expect(await jobEnd(startJob(store, USER, entries, 0, 0))).toMatchObject({ succeeded: 3 });
   expect(read).toEqual(["Alpha", "Bravo", "Charlie"]);
+});
+
+test("a record that can't be readied leaves the others of its batch to be read", async () => {
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  const gone = { ...add({}), sourceId: "gone", uri: "0a.png", mediaType: "image" } as const;
+  const { entries, refused } = await planRetries(store, [gone, add({}, ["Alpha"])]);
+  expect(refused).toMatchObject([{ code: "internal" }]);
+  expect(entries).toHaveLength(1);
+  expect(log).toHaveBeenCalledOnce();
+  log.mockRestore();
 });
 
 test("a waiting run that a later one has followed is not resumed", async () => {

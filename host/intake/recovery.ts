@@ -31,10 +31,10 @@ export function recoverInterruptedRuns(
   return { resumed: entries.length, waiting: recovered.length - entries.length };
 }
 
-/** Why a record is not read again. */
+/** Why a record is not read again; "internal": that failed, and the others go on without it. */
 export type RetryRefusal = {
   source: SourceRecord;
-  code: "source_extracting" | "source_already_done" | "source_text_missing";
+  code: "source_extracting" | "source_already_done" | "source_text_missing" | "internal";
   extractStatus: RunStatus;
 };
 
@@ -82,9 +82,14 @@ function plan(
     } else if (extractStatus === "done") {
       refuse("source_already_done");
     } else {
-      const entry = recoverEntry(store, source, readerOf);
-      if (entry) entries.push({ ...entry, runId: runFor(store, entry, waitReason) });
-      else refuse("source_text_missing");
+      try {
+        const entry = recoverEntry(store, source, readerOf);
+        if (entry) entries.push({ ...entry, runId: runFor(store, entry, waitReason) });
+        else refuse("source_text_missing");
+      } catch (error) {
+        console.error(`[ingest] 重新整理 ${source.sourceId} 失败:`, error);
+        refuse("internal");
+      }
     }
   }
   return { entries, refused };

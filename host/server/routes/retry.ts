@@ -5,7 +5,7 @@ import { messages } from "#language";
 import { sourceTitleOf } from "#reading";
 import { newId, nowIso, type SqliteStoreImpl } from "#store";
 import type { RequestState } from "../authentication.ts";
-import { conflict, notFound } from "../http-error.ts";
+import { conflict, HttpError, notFound } from "../http-error.ts";
 import { routeMessages } from "../messages.ts";
 import { mount } from "../mount.ts";
 
@@ -20,8 +20,9 @@ mount(retryApp, ingestRoutes.retryMany, async ({ store, userId, body }) => {
   const missing = sourceIds
     .filter((sourceId) => !known.has(sourceId))
     .map((filename) => ({ filename, reason: messages(routeMessages).sourceNotFoundShort }));
+  const answer = start(store, userId, plan, missing);
   noteRetries(store, plan);
-  return start(store, userId, plan, missing);
+  return answer;
 });
 
 mount(retryApp, ingestRoutes.resume, async ({ store, userId }) => {
@@ -34,9 +35,10 @@ mount(retryApp, ingestRoutes.retry, async ({ store, userId, params: { sourceId }
   if (!source) throw notFound(messages(routeMessages).sourceNotFound(sourceId));
   const plan = await planRetries(store, [source]);
   const [refusal] = plan.refused;
-  if (refusal) throw conflict(reasonOf(refusal), detailsOf(refusal), refusal.code);
+  if (refusal) throw refusalOf(refusal);
+  const answer = start(store, userId, plan);
   noteRetries(store, plan);
-  return start(store, userId, plan);
+  return answer;
 });
 
 /** Starts the job of a plan, which must follow the plan at once. */
@@ -65,22 +67,24 @@ function noteRetries(store: SqliteStoreImpl, { entries }: RetryPlan): void {
   const sources = store.sources.getMany(entries.map(({ sourceId }) => sourceId));
   for (const { sourceId, ingestVia } of sources.values()) {
     const captureId = newId("cap");
-    store.sources.addCapture({
-      captureId,
-      sourceId,
-      ingestVia,
-      capturedAt,
-      note: "重试:重新整理",
-    });
+    const note = "重试:重新整理";
+    store.sources.addCapture({ captureId, sourceId, ingestVia, capturedAt, note });
   }
 }
 
-function reasonOf({ code }: RetryRefusal): string {
-  const text = messages(routeMessages);
-  if (code === "source_extracting") return text.sourceExtracting;
-  return code === "source_already_done" ? text.sourceAlreadyDone : text.sourceTextMissing;
-}
+const REASONS = {
+  source_extracting: "sourceExtracting",
+  source_already_done: "sourceAlreadyDone",
+  source_text_missing: "sourceTextMissing",
+  internal: "internal",
+} as const;
 
-function detailsOf({ code, source, extractStatus }: RetryRefusal) {
-  return code === "source_text_missing" ? { originStatus: source.originStatus } : { extractStatus };
+const reasonOf = ({ code }: RetryRefusal) => messages(routeMessages)[REASONS[code]];
+
+function refusalOf(refusal: RetryRefusal): HttpError {
+  const { code, source, extractStatus } = refusal;
+  if (code === "internal") return new HttpError(500, reasonOf(refusal), code);
+  const { originStatus } = source;
+  const details = code === "source_text_missing" ? { originStatus } : { extractStatus };
+  return conflict(reasonOf(refusal), details, code);
 }

@@ -1,0 +1,29 @@
+/**
+ * Set when the program itself runs inside a coding agent's session: an agent that inherits them takes
+ * itself for a nested one and refuses to start.
+ */
+export const PARENT_SESSION_ENV_KEYS: readonly string[] = [
+  "CLAUDECODE",
+  "CLAUDE_CODE_ENTRYPOINT",
+  "CLAUDE_CODE_SSE_PORT",
+  "CLAUDE_AGENT_SDK_VERSION",
+];
+
+/** It opens the library server and the chats, and belongs to the window alone. */
+const LAUNCH_TOKEN = "KESTRILON_LOCAL_TOKEN";
+
+/**
+ * The environment of a child program: `base` without what no child may inherit and without `drop`, and
+ * `overlay` over it.
+ */
+export function childEnv(
+  base: NodeJS.ProcessEnv,
+  overlay: NodeJS.ProcessEnv = {},
+  drop: readonly string[] = [],
+): NodeJS.ProcessEnv {
+  const withheld = new Set([...PARENT_SESSION_ENV_KEYS, LAUNCH_TOKEN, ...drop]);
+  const kept = Object.entries(base).filter(
+    ([name, value]) => value !== undefined && !withheld.has(name),
+  );
+  return { ...Object.fromEntries(kept), ...overlay };
+}

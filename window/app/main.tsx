@@ -1,12 +1,11 @@
-import type { Bridge } from "#api";
+import { boot } from "./boot.tsx";
+import "./styles.css";
 
-declare global {
-  interface Window {
-    kestrilon: Bridge;
-  }
-}
+const mount = document.getElementById("root");
+if (!mount) throw new Error("index.html 缺少 #root 挂载点");
 
-const root = document.getElementById("root");
-if (!root) throw new Error("index.html 缺少 #root 挂载点");
-const { profiles, currentId } = await window.kestrilon.profiles.list();
-root.textContent = profiles.find((profile) => profile.id === currentId)?.name ?? "";
+boot(mount).catch((error: unknown) => {
+  console.error("[kestrilon] 启动失败:", error);
+  const message = error instanceof Error ? error.message : String(error);
+  mount.textContent = `启动失败 / Failed to start: ${message}`;
+});

@@ -1,0 +1,36 @@
+import { RouterProvider } from "@tanstack/react-router";
+import { createRoot } from "react-dom/client";
+import type { ServerInfo } from "#api";
+import { initLocale, initTheme, setBootDesktopState, setServerInfo } from "#window/lib";
+import { createAppRouter } from "./router.tsx";
+
+const ATTEMPTS = 10;
+const PAUSE_MS = 300;
+
+/** The host may still be starting its server: it gets some three seconds. */
+export async function fetchServerInfo(): Promise<ServerInfo> {
+  let last: unknown;
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    try {
+      return await window.kestrilon.getServerInfo();
+    } catch (error) {
+      last = error;
+      await new Promise((elapsed) => setTimeout(elapsed, PAUSE_MS));
+    }
+  }
+  throw last instanceof Error ? last : new Error(String(last));
+}
+
+/** Asks the host for what every screen needs, then draws the first one. */
+export async function boot(mount: HTMLElement): Promise<void> {
+  initTheme();
+  const [info, state, locale] = await Promise.all([
+    fetchServerInfo(),
+    window.kestrilon.getDesktopState(),
+    window.kestrilon.getLocale(),
+  ]);
+  initLocale(locale);
+  setServerInfo(info);
+  setBootDesktopState(state);
+  createRoot(mount).render(<RouterProvider router={createAppRouter()} />);
+}

@@ -1,0 +1,53 @@
+import { QueryClientProvider } from "@tanstack/react-query";
+import {
+  createHashHistory,
+  createRootRoute,
+  createRoute,
+  createRouter,
+  Outlet,
+  redirect,
+} from "@tanstack/react-router";
+import { WorkspacePage } from "#window/features/workspace";
+import { errorText, initTheme, queryClient } from "#window/lib";
+import { workspaceSearchSchema } from "./workspace-search.ts";
+
+function RootShell() {
+  return (
+    <QueryClientProvider client={queryClient}>
+      <Outlet />
+    </QueryClientProvider>
+  );
+}
+
+const root = createRootRoute({ beforeLoad: initTheme, component: RootShell });
+const start = createRoute({
+  getParentRoute: () => root,
+  path: "/",
+  beforeLoad: () => {
+    throw redirect({ to: "/workspace" });
+  },
+});
+const workspace = createRoute({
+  getParentRoute: () => root,
+  path: "/workspace",
+  validateSearch: workspaceSearchSchema,
+  component: WorkspacePage,
+});
+
+/** Paths stand behind the page's "#": the page itself has one fixed address. */
+export function createAppRouter() {
+  return createRouter({
+    routeTree: root.addChildren([start, workspace]),
+    history: createHashHistory(),
+    defaultPreload: "intent",
+    scrollRestoration: true,
+    notFoundMode: "root",
+    defaultErrorComponent: ({ error }) => <p>{errorText(error)}</p>,
+  });
+}
+
+declare module "@tanstack/react-router" {
+  interface Register {
+    router: ReturnType<typeof createAppRouter>;
+  }
+}

@@ -1,0 +1,112 @@
+import type { AnswerOf, BodyOf, ErrorBody, PathParameter, QueryOf, RouteDefinition } from "#api";
+import { errorTextFor } from "./error-codes.ts";
+import { localeHeaders } from "./locale.ts";
+import { getServerInfo } from "./server-info.ts";
+
+interface Refusal {
+  /** 0 when no answer came. */
+  status: number;
+  /** What the server said, in the user's language. */
+  text?: string | undefined;
+  code?: string | undefined;
+  details?: unknown;
+}
+
+/** A request to the library that was refused or got no answer. */
+export class ApiError extends Error {
+  override readonly name = "ApiError";
+  readonly status: number;
+  readonly text: string | undefined;
+  readonly code: string | undefined;
+  readonly details: unknown;
+
+  constructor({ status, text, code, details }: Refusal) {
+    super(text ?? `HTTP ${status}`);
+    this.status = status;
+    this.text = text;
+    this.code = code;
+    this.details = details;
+  }
+
+  get isNetwork(): boolean {
+    return this.status === 0;
+  }
+}
+
+interface AnyOptions {
+  params?: Record<string, string>;
+  query?: object;
+  body?: unknown;
+  signal?: AbortSignal | undefined;
+}
+
+/** A route asks for its path's parameters and its body; the rest is the caller's choice. */
+export type CallOptions<Route extends RouteDefinition> = {
+  query?: QueryOf<Route>;
+  signal?: AbortSignal | undefined;
+} & ([PathParameter<Route["path"]>] extends [never]
+  ? object
+  : { params: Record<PathParameter<Route["path"]>, string> }) &
+  (Route["body"] extends object ? { body: BodyOf<Route> } : object);
+
+/** The path with each ":name" filled in. */
+export function buildPath(path: string, params: Record<string, string | undefined> = {}): string {
+  return path.replaceAll(/:([A-Za-z_]+)/g, (_, name: string) => {
+    const value = params[name];
+    if (value === undefined) throw new Error(`缺少路径参数 :${name}(${path})`);
+    return encodeURIComponent(value);
+  });
+}
+
+/** Leaves out what is absent or empty. */
+export function buildUrl(origin: string, path: string, query: object = {}): string {
+  const url = new URL(path, origin);
+  for (const [name, value] of Object.entries(query))
+    if (value !== undefined && value !== "") url.searchParams.set(name, String(value));
+  return url.href;
+}
+
+async function send<Route extends RouteDefinition>(
+  route: Route,
+  url: string,
+  body: string | FormData | undefined,
+  signal: AbortSignal | undefined,
+): Promise<AnswerOf<Route>> {
+  const headers = {
+    authorization: `Bearer ${getServerInfo().token}`,
+    ...localeHeaders(),
+    ...(typeof body === "string" && { "content-type": "application/json" }),
+  };
+  let response: Response;
+  try {
+    response = await fetch(url, { method: route.method, headers, body, signal, cache: "no-store" });
+  } catch (details) {
+    if (signal?.aborted) throw details;
+    const text = errorTextFor("network");
+    throw new ApiError({ status: 0, text, code: "network", details });
+  }
+  if (response.ok) return (await response.json()) as AnswerOf<Route>;
+  const { error, code, details } = (await response.json().catch(() => ({}))) as Partial<ErrorBody>;
+  throw new ApiError({ status: response.status, text: error, code, details });
+}
+
+/** Calls a route of the library. A refusal is an `ApiError`. */
+export async function api<Route extends RouteDefinition>(
+  route: Route,
+  ...[options]: object extends CallOptions<Route>
+    ? [options?: CallOptions<Route>]
+    : [options: CallOptions<Route>]
+): Promise<AnswerOf<Route>> {
+  const { params, query, body, signal } = (options ?? {}) as AnyOptions;
+  const url = buildUrl(getServerInfo().origin, buildPath(route.path, params), query);
+  return send(route, url, body === undefined ? undefined : JSON.stringify(body), signal);
+}
+
+/** Calls a route that takes files. */
+export async function apiForm<Route extends RouteDefinition>(
+  route: Route,
+  form: FormData,
+  signal?: AbortSignal,
+): Promise<AnswerOf<Route>> {
+  return send(route, buildUrl(getServerInfo().origin, route.path), form, signal);
+}

@@ -1,0 +1,67 @@
+import { modelErrorInfo, RPC_ERROR, type ModelFailureKind } from "#harness";
+import { shorten } from "#text";
+import { ApiError } from "./api.ts";
+import { errorTextFor } from "./error-codes.ts";
+import { isConnectionFailure, isUnreadable } from "./error-shapes.ts";
+import { HarnessRpcError } from "./harness/index.ts";
+import { i18n } from "./locale.ts";
+
+/** What kind of trouble an error display names. */
+export type ErrorStateKind =
+  | Exclude<ModelFailureKind, "unknown">
+  | "format"
+  | "connection"
+  | "unexpected";
+
+function codeOf(error: unknown): string | undefined {
+  const code = (error as { code?: unknown } | null | undefined)?.code;
+  return typeof code === "string" ? code : undefined;
+}
+
+function messageOf(error: unknown): string {
+  if (typeof error === "string") return error;
+  const message = (error as { message?: unknown } | null | undefined)?.message;
+  return typeof message === "string" ? message : "";
+}
+
+/** A refusal of the library, the host or the harness, as opposed to the failure of a model. */
+function isRefusal(error: unknown): boolean {
+  if (error instanceof HarnessRpcError) return error.code !== RPC_ERROR.INTERNAL;
+  return error instanceof ApiError || (error instanceof Error && error.name === "HostError");
+}
+
+/** The one sentence, in the user's language, that tells of an error; every screen shows this. */
+export function errorText(error: unknown): string {
+  const info = modelErrorInfo(error);
+  const message = messageOf(error);
+  const known = errorTextFor(codeOf(error) ?? info.code ?? undefined) ?? errorTextFor(message);
+  if (known) return known;
+
+  const unexpected = i18n.t("ui:errorState.unexpected.description");
+  if (isRefusal(error)) return /^(HTTP \d+)?$/.test(message) ? unexpected : message;
+  if (info.userMessage) return info.userMessage;
+  if (info.kind) return i18n.t(`ui:errorState.${info.kind}.description`);
+  // A sentence that this program wrote, found inside the layers of a failure.
+  if (info.message && /^[^{}\n]*\p{Script=Han}[^{}\n]*$/u.test(info.message)) return info.message;
+  return !message || /[{}[\]]/.test(message) ? unexpected : message;
+}
+
+export function classifyErrorState(error: unknown): ErrorStateKind {
+  if (isUnreadable(error)) return "format";
+  const kind = isRefusal(error) ? null : modelErrorInfo(error).kind;
+  return kind ?? (isConnectionFailure(error) ? "connection" : "unexpected");
+}
+
+const WINDOW_OF_RECORD =
+  /^(第 \d+\/\d+ 部分(抽取失败|未通过语义验证(\([^)]*\)|（[^）]*）)?)[:：]|Part \d+\/\d+ (failed: |failed verification \([^)]*\): ))/;
+
+/** Why a record was not read, on one short line; empty when nothing is known. */
+export function processingErrorSummary(stored: string | null | undefined): string {
+  const cause = (stored ?? "")
+    .replace(WINDOW_OF_RECORD, "")
+    .replace(/^extract generateObject failed:\s*/i, "")
+    .trim();
+  if (!cause) return "";
+  const [line = ""] = errorText(cause).split(/[\n{]/, 1);
+  return shorten(line.trim(), 30, "…");
+}

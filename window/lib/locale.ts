@@ -1,0 +1,67 @@
+import { createInstance } from "i18next";
+import { useSyncExternalStore } from "react";
+import { initReactI18next } from "react-i18next";
+import { NAMESPACES, resources, serviceLocale, type DesktopLocale } from "#catalogue";
+import { setLocaleResolver } from "#language";
+import { queryClient } from "./query-client.ts";
+
+declare module "i18next" {
+  interface CustomTypeOptions {
+    defaultNS: "common";
+    resources: (typeof resources)["zh"];
+  }
+}
+
+/**
+ * Every text of the interface. Components use `useTranslation`; other code asks `i18n.t` at the
+ * moment when it needs a text.
+ */
+export const i18n = createInstance();
+void i18n.use(initReactI18next).init({
+  resources,
+  lng: "zh",
+  fallbackLng: "zh",
+  ns: NAMESPACES,
+  defaultNS: "common",
+  interpolation: { escapeValue: false }, // React escapes what it draws.
+  initAsync: false,
+});
+// The texts that host and window share follow the same language.
+setLocaleResolver(() => serviceLocale(getLocale()));
+
+export function getLocale(): DesktopLocale {
+  return i18n.language as DesktopLocale;
+}
+
+/** Applies the language that the host reports. */
+export function initLocale(locale: DesktopLocale): void {
+  document.documentElement.lang = locale === "zh" ? "zh-CN" : locale;
+  void i18n.changeLanguage(locale); // Every text is in memory, so the switch happens at once.
+}
+
+/** Switches the host first, then the window, then whatever texts the server has given. */
+export async function setLocale(locale: DesktopLocale): Promise<void> {
+  if (locale === getLocale()) return;
+  initLocale(await window.kestrilon.setLocale(locale));
+  await queryClient.invalidateQueries();
+}
+
+function onLanguageChange(listener: () => void): () => void {
+  i18n.on("languageChanged", listener);
+  return () => i18n.off("languageChanged", listener);
+}
+
+/** For components that need the language itself; texts come by `useTranslation`. */
+export function useLocale(): DesktopLocale {
+  return useSyncExternalStore(onLanguageChange, getLocale);
+}
+
+/** Tells the server in which language to answer; every request carries it. */
+export function localeHeaders(): Record<string, string> {
+  return { "accept-language": serviceLocale(getLocale()) };
+}
+
+/** The language tag by which dates and numbers are written. */
+export function intlLocale(locale: DesktopLocale = getLocale()): string {
+  return { zh: "zh-CN", "zh-Hant": "zh-TW", en: "en-US" }[locale];
+}

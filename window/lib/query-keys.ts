@@ -1,0 +1,75 @@
+const ofSource = (sourceId?: string) => (sourceId === undefined ? [] : ["source", sourceId]);
+
+/**
+ * The key of every answer that the window keeps. Keys that are refreshed together begin alike:
+ * invalidating the beginning reaches them all.
+ */
+export const queryKeys = {
+  health: ["health"],
+
+  plovikStatus: () => ["plovik", "status"],
+  plovikMeetings: () => ["plovik", "meetings"],
+  plovikMeeting: (sourceId: string) => ["plovik", "meeting", sourceId],
+
+  /** Without a record: the whole library's, and the beginning of every record's. */
+  dictionaryPending: (sourceId?: string) => ["dictionary", "pending", ...ofSource(sourceId)],
+  dictionarySkipped: (sourceId?: string) => ["dictionary", "skipped", ...ofSource(sourceId)],
+  dictionaryConfirmed: () => ["dictionary", "confirmed"],
+
+  sourcesRoot: () => ["sources"],
+  sources: (filters: object) => ["sources", "list", filters],
+  sourceDetail: (id: string) => ["sources", "detail", id],
+  /** Apart from the detail: a new title or tag doesn't load the text again. */
+  sourceBody: (id: string) => ["sources", "body", id],
+  deletionPreview: (id: string) => ["sources", "deletion-preview", id],
+  sourceStatus: (ids: string[]) => ["sources", "status", ids],
+  sourceActivity: () => ["sources", "activity"],
+
+  desktopState: () => ["desktop", "state"],
+  verifyStatus: () => ["desktop", "verify-status"],
+  profiles: () => ["desktop", "profiles"],
+  updateState: () => ["desktop", "update"],
+  recentCwds: () => ["desktop", "recent-cwds"],
+
+  cliScan: (scanId: string) => ["cli-scan", scanId],
+  fileText: (url: string) => ["files", "text", url],
+  filePreview: (ref: string) => ["files", "preview", ref],
+
+  graph: () => ["graph"],
+  graphNode: (id: string, view = "knowledge") => ["graph", "node", id, view],
+  graphOverview: (view = "knowledge") => ["graph", "overview", view],
+  graphCluster: (rootId: string, view = "knowledge") => ["graph", "cluster", rootId, view],
+  entityProfile: (id: string) => ["graph", "entity", id],
+  graphReviews: (sourceId?: string) => ["graph", "reviews", ...ofSource(sourceId)],
+  graphSearch: (q: string, view: string) => ["graph", "search", view, q],
+  memoryMerges: () => ["memory", "merges"],
+
+  agents: () => ["harness", "agents"],
+  agentSessionsRoot: () => ["harness", "sessions"],
+  agentArchiveMutation: () => ["harness", "sessions", "archive-operation"],
+  agentSessions: (q = "", archive = "active") => ["harness", "sessions", "list", archive, q],
+  agentSessionsAll: (q = "", archive = "active") => ["harness", "sessions", "all", archive, q],
+  skills: () => ["harness", "skills"],
+  workspaceTree: (sessionId: string, dir: string) => ["harness", "workspace-tree", sessionId, dir],
+  providers: () => ["harness", "providers"],
+  modelPrefs: () => ["harness", "prefs"],
+
+  timelineRoot: () => ["timeline"],
+  timelineIntervalSummary: () => ["timeline", "intervals", "summary"],
+  timelineEvent: (id: string) => ["timeline", "event", id],
+  timeline: (zoom: string, from?: string | null, to?: string | null) => [
+    "timeline",
+    zoom,
+    from ?? null,
+    to ?? null,
+  ],
+  timelinePage: (mode: string, zoom: string, from?: string | null, to?: string | null) => [
+    "timeline",
+    "list",
+    mode,
+    zoom,
+    from ?? null,
+    to ?? null,
+  ],
+  timelineBuckets: (zoom: string) => ["timeline", "buckets", zoom],
+};

@@ -119,6 +119,19 @@ test("without a model records wait with a readable text, and are read once when 
   ]);
 });
 
+test("a model that goes away before a record's turn fails nothing", async () => {
+  const model = patientEngine();
+  reloadConfig({ KESTRILON_BLOB_DIR: blobs, KESTRILON_EXTRACT_CONCURRENCY: "1" });
+  const [first, second] = [await queued("Alpha"), await queued("Bravo")];
+  const attempts = [runEntry(store, USER, first), runEntry(store, USER, second)];
+  const call = await model.call(0);
+  useEngine(null);
+  call.fail(new Error("no such model"));
+  (await model.call(1)).fail(new Error("no such model"));
+  expect(await Promise.all(attempts)).toMatchObject([{ ok: false }, { ok: "held" }]);
+  expect([first, second].map(statusOf)).toEqual(["failed", "waiting"]);
+});
+
 test("a second entry for a run waits for the first and does only what is left", async () => {
   const model = patientEngine();
   const entry = await queued("Alpha");

@@ -1,4 +1,4 @@
-import { engineWaitReason } from "#engine";
+import { EngineUnavailableError, engineWaitReason } from "#engine";
 import { continuesFromChunks, runExtract, stageContent, type ExtractOutcome } from "#extraction";
 import { messages } from "#language";
 import { failRun, markWaiting, requireRun, runEngine, startRun, type Run } from "#publishing";
@@ -79,20 +79,26 @@ async function attempt(work: Attempt): Promise<EntryOutcome> {
   try {
     const run = requireRun(store, runId);
     generation = run.ingestGeneration;
-    const ended = endedOutcome(run);
-    if (ended) return ended;
-    if (await waitsForModel(work)) return { ok: "held" };
+    const settled =
+      endedOutcome(run) ??
+      (await heldWithoutModel(work)) ??
+      // It may have been cancelled meanwhile.
+      endedOutcome(requireRun(store, runId));
+    if (settled) return settled;
 
-    const now = requireRun(store, runId);
-    const endedMeanwhile = endedOutcome(now);
-    if (endedMeanwhile) return endedMeanwhile;
-    generation = now.ingestGeneration;
-    const outcome = await extract(work, startRun(store, runId));
+    const started = startRun(store, runId);
+    generation = started.ingestGeneration;
+    const outcome = await extract(work, started);
     if (outcome.status === "committed") return { ok: true, tally: outcome.tally };
     const error = outcome.error || messages(pipelineMessages).failed;
     if (!outcome.stale) recordFailure(work, generation, error, outcome.failKind);
     return { ok: false, error };
   } catch (thrown) {
+    if (thrown instanceof EngineUnavailableError) {
+      // The model went away while the run waited for its turn to be extracted.
+      safely("标记等待模型", () => markWaiting(store, runId, "no_model"));
+      return { ok: "held" };
+    }
     const error = thrown instanceof Error ? thrown.message : String(thrown);
     recordFailure(work, generation, error);
     return { ok: false, error };
@@ -109,18 +115,19 @@ function endedOutcome({ status, error }: Run): EntryOutcome | null {
 }
 
 /** Parks the run when no model answers. Its text is stored all the same, so that the record shows it. */
-async function waitsForModel(work: Attempt): Promise<boolean> {
+async function heldWithoutModel(work: Attempt): Promise<EntryOutcome | null> {
   const { store, entry, uploadId } = work;
   const { runId, sourceId } = entry;
   const waitReason = () => engineWaitReason(runEngine(store, runId));
-  if (!(await waitReason())) return false;
+  if (!(await waitReason())) return null;
 
   const content = await unstoredText(work);
   if (content) await stageContent(store, sourceId, uploadId, content);
   // Storing takes its time, in which a model may have been set.
   const reason = await waitReason();
-  if (reason) markWaiting(store, runId, reason);
-  return reason !== null;
+  if (!reason) return null;
+  markWaiting(store, runId, reason);
+  return { ok: "held" };
 }
 
 async function unstoredText({ store, entry }: Attempt): Promise<string | undefined> {
@@ -135,22 +142,23 @@ async function inputOf(entry: IngestQueueEntry): Promise<EntryInput> {
 
 async function extract(work: Attempt, run: Run): Promise<ExtractOutcome> {
   const { store, entry } = work;
-  const { filename, context, session } = entry;
   const { runId, sourceId, ingestGeneration } = run;
-  const { userId, uploadId, signal, onWindow, onConnection } = work;
-  const record = {
-    userId,
-    uploadId,
+  const request = {
+    userId: work.userId,
+    uploadId: work.uploadId,
     runId,
-    ingestGeneration,
     sourceId,
-    filename,
-    context,
-    session,
+    ingestGeneration,
+    filename: entry.filename,
+    context: entry.context,
+    session: entry.session,
+    source: "text" as const,
+    signal: work.signal,
+    onWindow: work.onWindow,
+    onConnection: work.onConnection,
   };
-  const request = { ...record, source: "text" as const, signal, onWindow, onConnection };
   // Their text is stored already.
-  if (session || continuesFromChunks(store, run)) return runExtract(store, request);
+  if (entry.session || continuesFromChunks(store, run)) return runExtract(store, request);
 
   const { audio, image, content, extractView }: EntryInput = await inputOf(entry);
   if (image) {

@@ -1,10 +1,10 @@
 import type { HitAdmission, HitContext } from "#reading";
-import { countHits, type RetrievalKind } from "#store";
+import { countHits, type SearchHit } from "#store";
 import { isAskedFor, readRecallCandidate } from "./candidate.ts";
 import type { RecallRequest, RecallTarget, SemanticCandidate } from "./request.ts";
 import { retrievalUnits } from "./retrieval-units.ts";
 
-/** How much the first places of a list are worth more than the later ones. */
+/** How little the first places of a list are worth more than the later ones. */
 const RRF_K = 60;
 /** Rows of a full-text page for each hit that is asked for. */
 const PAGE_FACTOR = 4;
@@ -12,40 +12,34 @@ const MOST_PAGES = 4;
 
 type Admission = Extract<HitAdmission, { allowed: true }>;
 
+/** A memory that the reader may see, with its places in the lists of the ways to find it. */
 export type Finding = Admission & {
   key: string;
   /** It is called exactly what the question says. */
   exact: boolean;
-  score: number;
-};
-
-/** A memory that was read, with its places in the lists of the three ways to find it. */
-type Read = Admission & {
-  key: string;
-  /** It holds enough words of the question to count as found by them. */
+  /** Enough words of the question stand in what the reader sees of it. */
   isCovered: boolean;
-  exact: boolean;
-  semanticRank?: number;
+  semanticRank: number | null;
 };
 
 export type SearchTerms = { terms: string[]; minHits: number };
 
 /**
- * Collects what may answer a question. A memory's worth adds up over all ways in which it was found.
- * Reading a memory costs far more than finding it, so of a page of rows only as many are read as can
- * come first.
+ * Collects what may answer a question. What a memory is worth adds up over all ways in which it was
+ * found. Reading one costs far more than finding it, so of all that have the words only those are read
+ * that can come first.
  */
 export class Findings {
   scanned = 0;
   pagesRead = 0;
-  /** Some way of searching ended before it had found enough. */
+  /** There was more to look at, but it has to end somewhere. */
   isExhausted = false;
   /** The rules that kept something out. */
   readonly rules = new Set<string>();
   readonly #context: HitContext;
   readonly #request: RecallRequest;
   readonly #search: SearchTerms;
-  readonly #read = new Map<string, Read | null>();
+  readonly #findings = new Map<string, Finding | null>();
   readonly #textRanks = new Map<string, number>();
 
   constructor(context: HitContext, request: RecallRequest, search: SearchTerms) {
@@ -56,65 +50,92 @@ export class Findings {
 
   addNamed(nodeIds: Iterable<string>): void {
     for (const memoryId of nodeIds) {
-      const read = this.#open({ kind: "node", memoryId });
-      if (read) read.exact = true;
+      const finding = this.#read({ kind: "node", memoryId });
+      if (finding) finding.exact = true;
     }
-  }
-
-  /** Adds the memories of a kind in which the words stand, page by page until there are enough. */
-  addWorded(kind: RetrievalKind): void {
-    if (!isAskedFor(kind, this.#request)) return;
-    const { limit } = this.#request;
-    const pageSize = Math.max(8, limit * PAGE_FACTOR);
-    const { items, more } = this.#page(kind, pageSize * MOST_PAGES);
-    const prefix = `${kind}:`;
-    let found = [...this.#read].filter(([key, read]) => read && key.startsWith(prefix)).length;
-    for (let start = 0; start < items.length; start += pageSize) {
-      const page = items.slice(start, start + pageSize);
-      this.pagesRead++;
-      this.scanned += page.length;
-      page.forEach(({ id }, index) => this.#textRanks.set(prefix + id, start + index + 1));
-      for (const { id } of page) {
-        // One more than wanted tells that there are more.
-        if (found > limit) break;
-        const isNew = !this.#read.has(prefix + id);
-        const read = this.#open({ kind, memoryId: id });
-        if (read && !read.isCovered) this.rules.add("term_coverage");
-        else if (read && isNew) found++;
-      }
-      if (found >= limit) return;
-    }
-    if (more) this.isExhausted = true;
   }
 
   addSimilar(candidates: readonly SemanticCandidate[]): void {
     for (const [index, candidate] of candidates.entries()) {
-      const read = this.#open(candidate);
+      const finding = this.#read(candidate);
       const { unitKey, textHash } = candidate;
       // The passage may have changed since its vector was made.
       const isCurrent =
-        read &&
-        retrievalUnits(read).some(
+        finding &&
+        retrievalUnits(finding).some(
           (passage) => passage.unitKey === unitKey && passage.textHash === textHash,
         );
       if (!isCurrent) continue;
-      read.semanticRank ??= index + 1;
+      finding.semanticRank ??= index + 1;
       this.scanned++;
     }
   }
 
+  /** Adds what has the words of the question. Comes last: the others tell when there is enough. */
+  addWorded(): void {
+    const kinds = (["node", "event", "chunk"] as const).filter((kind) =>
+      isAskedFor(kind, this.#request),
+    );
+    const pageSize = Math.max(8, this.#request.limit * PAGE_FACTOR);
+    const first = kinds.map((kind) => this.#page(kind, 0, pageSize));
+    if (this.#addPages(first, pageSize)) return;
+    // Sorting all that match is what takes the time, so the other pages come in one go.
+    const rest = kinds
+      .filter((_, index) => first[index]!.more)
+      .map((kind) => this.#page(kind, pageSize, pageSize * (MOST_PAGES - 1)));
+    if (this.#addPages(rest, pageSize)) return;
+    this.isExhausted = rest.some(({ more }) => more);
+  }
+
   /** Everything found, best first. */
   ranked(): Finding[] {
-    return [...this.#read.values()]
-      .flatMap((read) => (read ? { ...read, score: this.#scoreOf(read) } : []))
+    return [...this.#findings.values()]
+      .filter((finding) => finding !== null)
+      .map((finding) => ({ finding, score: this.#scoreOf(finding) }))
       .filter(({ score }) => score > 0)
       .toSorted(
         (a, b) =>
-          Number(b.exact) - Number(a.exact) || b.score - a.score || (a.key < b.key ? -1 : 1),
-      );
+          Number(b.finding.exact) - Number(a.finding.exact) ||
+          b.score - a.score ||
+          (a.finding.key < b.finding.key ? -1 : 1),
+      )
+      .map(({ finding }) => finding);
   }
 
-  #scoreOf({ key, exact, isCovered, semanticRank }: Read): number {
+  /** Reads rows of equal rank together; true when no later row can be among the best. */
+  #addPages(pages: WordedPage[], pageSize: number): boolean {
+    for (const { kind, offset, items } of pages) {
+      this.pagesRead += Math.ceil(items.length / pageSize);
+      this.scanned += items.length;
+      for (const [index, { id }] of items.entries()) {
+        this.#textRanks.set(`${kind}:${id}`, offset + index + 1);
+      }
+    }
+    const length = Math.max(0, ...pages.map(({ items }) => items.length));
+    for (let index = 0; index < length; index++) {
+      if (this.#hasEnoughAbove((pages[0]?.offset ?? 0) + index + 1)) return true;
+      for (const { kind, items } of pages) {
+        const row = items[index];
+        if (!row) continue;
+        // Most rows without enough words are told by the index alone.
+        const finding = this.#covers(row.tokens) && this.#read({ kind, memoryId: row.id });
+        if (finding === false || finding?.isCovered === false) this.rules.add("term_coverage");
+      }
+    }
+    return false;
+  }
+
+  /** Whether more hits than wanted are better than any row of this rank. */
+  #hasEnoughAbove(textRank: number): boolean {
+    let above = 0;
+    for (const finding of this.#findings.values()) {
+      if (!finding) continue;
+      if (finding.exact || this.#scoreOf(finding) > 1 / (RRF_K + textRank)) above++;
+    }
+    return above > this.#request.limit;
+  }
+
+  #scoreOf({ key, exact, isCovered, semanticRank }: Finding): number {
     const textRank = isCovered ? this.#textRanks.get(key) : undefined;
     return (
       (exact ? 1 / RRF_K : 0) +
@@ -123,28 +144,39 @@ export class Findings {
     );
   }
 
-  #page(kind: RetrievalKind, limit: number) {
+  #page(kind: WordedPage["kind"], offset: number, limit: number): WordedPage {
     const { search } = this.#context.store;
     const { terms } = this.#search;
-    if (kind === "node") return search.nodes(terms, { limit });
-    return kind === "event" ? search.events(terms, { limit }) : search.chunks(terms, { limit });
+    const find = { node: "nodes", event: "events", chunk: "chunks" } as const;
+    return { kind, offset, ...search[find[kind]](terms, { limit, offset }) };
   }
 
   /** Reads a memory once, however often it is found. */
-  #open(target: RecallTarget): Read | null {
+  #read(target: RecallTarget): Finding | null {
     const key = `${target.kind}:${target.memoryId}`;
-    const known = this.#read.get(key);
+    const known = this.#findings.get(key);
     if (known !== undefined) return known;
     const admission = readRecallCandidate(this.#context, this.#request, target);
-    let read: Read | null = null;
+    let finding: Finding | null = null;
     if (admission?.allowed) {
-      const { terms, minHits } = this.#search;
-      const isCovered = countHits(terms, admission.visibleText) >= minHits;
-      read = { ...admission, key, isCovered, exact: false };
+      const isCovered = this.#covers(admission.visibleText);
+      finding = { ...admission, key, isCovered, exact: false, semanticRank: null };
     } else if (admission) {
       this.rules.add(admission.rule);
     }
-    this.#read.set(key, read);
-    return read;
+    this.#findings.set(key, finding);
+    return finding;
+  }
+
+  #covers(text: string): boolean {
+    const { terms, minHits } = this.#search;
+    return countHits(terms, text) >= minHits;
   }
 }
+
+type WordedPage = {
+  kind: SearchHit["kind"];
+  offset: number;
+  items: SearchHit[];
+  more: boolean;
+};

@@ -35,10 +35,8 @@ export function runRecall(
 
   const findings = new Findings(context, request, { terms, minHits });
   findings.addNamed([...store.search.exactNodes(normalizeName(query)), ...dictionary.nodeIds]);
-  findings.addWorded("node");
-  findings.addWorded("event");
-  findings.addWorded("chunk");
   if (semantic) findings.addSimilar(semantic.candidates);
+  findings.addWorded();
 
   const ranked = findings.ranked();
   const picked = withinBudget(ranked.slice(0, request.limit), request.budgetChars);

@@ -7,6 +7,8 @@ export type SearchHit = {
   id: string;
   /** The bm25 score: negative, and the smaller the better. */
   rank: number;
+  /** The text as it is indexed; a term stands in it just where it stands in the text (see countHits). */
+  tokens: string;
 };
 
 /** Hits, best first. */
@@ -53,12 +55,12 @@ export class SqliteSearchStore {
     // One row more tells whether there are more. Only an order by `rank` itself spares FTS5 from
     // reading every match.
     const rows = this.#db
-      .prepare<{ id: string; rank: number }>(
-        `SELECT ${id} AS id, rank FROM ${table} WHERE ${table} MATCH ?
+      .prepare<Omit<SearchHit, "kind">>(
+        `SELECT ${id} AS id, rank, tokens FROM ${table} WHERE ${table} MATCH ?
          ORDER BY rank LIMIT ? OFFSET ?`,
       )
       .all(expression, limit + 1, offset);
-    const items = rows.slice(0, limit).map((row) => ({ kind, id: row.id, rank: row.rank }));
+    const items = rows.slice(0, limit).map((row) => ({ kind, ...row }));
     return { items, more: rows.length > limit };
   }
 }

@@ -31,6 +31,12 @@ export interface DesktopState {
   closeAction: "tray" | "quit" | null;
 }
 
+/** Whether the system keeps the user's keys safe, and can read those that it keeps. */
+export interface SecureStorageStatus {
+  available: boolean;
+  decryptFailed: boolean;
+}
+
 declare const types: unique symbol;
 
 /** A question of the window to the host. */
@@ -74,11 +80,16 @@ export const bridge = {
     list: request<[], ProfileList>("profiles-list"),
     onChange: push<ProfileList>("profiles"),
   },
+  secureStorage: {
+    status: request<[], SecureStorageStatus>("secure-storage-status"),
+    onStatus: push<SecureStorageStatus>("secure-storage-status"),
+  },
 };
 
 type Members<Table> = {
   [Name in keyof Table]: Table[Name] extends BridgeRequest<infer Args, infer Result>
-    ? (...args: Args) => Promise<Result>
+    ? /** Fails with a "HostError": the host's words, and its `code` where it has one. */
+      (...args: Args) => Promise<Result>
     : Table[Name] extends BridgePush<infer Payload>
       ? /** Returns the function that ends the listening. */
         (listener: (payload: Payload) => void) => () => void

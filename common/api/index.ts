@@ -7,6 +7,7 @@ export {
   type DesktopState,
   type Profile,
   type ProfileList,
+  type SecureStorageStatus,
   type ServerInfo,
 } from "./bridge.ts";
 export { ClaimItem, EvidenceItem, InferenceInfo } from "./claims.ts";

@@ -30,5 +30,9 @@ export function bridgeAnswers(userData: string, libraries: Libraries): BridgeAns
     profiles: {
       list: () => readProfiles(userData),
     },
+    secureStorage: {
+      // The window goes on without the answer.
+      status: () => Promise.reject(new Error("尚未接入系统钥匙串")),
+    },
   };
 }

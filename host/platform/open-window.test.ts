@@ -56,7 +56,7 @@ beforeAll(async () => {
       values: { platform: "test" },
       async answer(_, args, sender) {
         callers.push(sender);
-        if (args[0] === "fail") throw new Error("no");
+        if (args[0] === "fail") throw Object.assign(new Error("no"), { code: "busy" });
         return args[0];
       },
     },
@@ -80,7 +80,9 @@ test("requests come back with their answers and failures, news reaches its liste
     text: "记忆 🙂",
     list: [1, null],
   });
-  expect(await run(`host.echo("fail").catch((error) => error.message)`)).toBe("no");
+  expect(
+    await run(`host.echo("fail").catch(({ name, message, code }) => [name, message, code])`),
+  ).toEqual(["HostError", "no", "busy"]);
   expect(await run(`host.group.text(1).catch((error) => error.message)`)).toBe("text 需要字符串");
   expect(await run("host.platform")).toBe("test");
 

@@ -18,7 +18,7 @@ export interface BridgeOptions {
   members: object;
   /** Members that are plain values. */
   values: object;
-  /** Answers a request; what it throws fails the request with the error's message. */
+  /** Answers a request; what it throws fails the request with the error's message and code. */
   answer: (channel: string, args: unknown[], sender: BridgeSender | null) => Promise<unknown>;
 }
 
@@ -33,6 +33,13 @@ interface FromPage {
 const BINDING = `host${randomBytes(8).toString("hex")}`;
 const RECEIVER = `${BINDING}Receiver`;
 const script = readFileSync(join(import.meta.dirname, "page-script.js"), "utf8");
+
+/** What the page learns of an error: never its stack, which tells of this computer. */
+function failureOf(error: unknown): { message: string; code?: string } {
+  if (!(error instanceof Error)) return { message: String(error) };
+  const { message, code } = error as Error & { code?: unknown };
+  return typeof code === "string" ? { message, code } : { message };
+}
 
 /** Hands the page's requests to the host, and the host's answers and news to the page. */
 export async function openBridge(
@@ -79,8 +86,7 @@ export async function openBridge(
     }
     options.answer(channel, args, sender).then(
       (result) => deliver({ id, result }, context),
-      (error: unknown) =>
-        deliver({ id, error: error instanceof Error ? error.message : String(error) }, context),
+      (error: unknown) => deliver({ id, error: failureOf(error) }, context),
     );
   });
 

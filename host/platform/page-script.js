@@ -49,7 +49,7 @@ function openBridge({ name, binding, receiver, members, values, pages, devTools 
       const { resolve, reject } = waiting.get(id);
       waiting.delete(id);
       if (error === undefined) resolve(result);
-      else reject(new Error(error));
+      else reject(Object.assign(new Error(error.message), error, { name: "HostError" }));
     },
   });
 

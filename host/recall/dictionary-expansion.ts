@@ -2,6 +2,7 @@ import { callPolicyForText } from "#memory";
 import { buildNodeHit, type HitContext } from "#reading";
 import type { DictionaryEntry, NodeRecord } from "#store";
 import { normalizeName } from "#text";
+import { isNameable } from "./nameable.ts";
 
 /** What the user's own words in a question stand for. */
 export type Expansion = {
@@ -52,7 +53,5 @@ function mayExpand(context: HitContext, entry: DictionaryEntry, node: NodeRecord
     if (!node || !buildNodeHit(context, node).allowed) return false;
     return allowSoftOnly || callPolicyForText(entry.term) === "normal";
   }
-  if (!node) return true;
-  const isOpen = node.callPolicy === "normal" || (node.callPolicy === "soft_only" && allowSoftOnly);
-  return isOpen && node.visibility !== "hidden";
+  return !node || isNameable(node, context);
 }

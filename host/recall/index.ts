@@ -1,4 +1,5 @@
 export { readRecallCandidate } from "./candidate.ts";
+export { isNameable } from "./nameable.ts";
 export type {
   RecallEnvironment,
   RecallRequest,

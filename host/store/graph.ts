@@ -32,6 +32,9 @@ export type NodeQuery = {
   limit?: number | undefined;
 };
 
+/** What a reader may see: memories that need the user's leave, and those with anything sensitive. */
+export type NodeReader = { allowSoftOnly: boolean; withoutSensitive: boolean };
+
 /** What may change between two projections of a node. */
 const PATCHABLE = [
   "callState",
@@ -96,6 +99,22 @@ export class SqliteGraphStore {
       ...conditions.parameters,
       pageLimit(query.limit ?? 500, MOST_NODES),
     );
+  }
+
+  /** How many active nodes each domain has; the largest come first. The empty domain is that of no domain. */
+  countDomains(reader: NodeReader): { domain: string; count: number }[] {
+    const policies = reader.allowSoftOnly ? "('normal', 'soft_only')" : "('normal')";
+    const withoutSensitive = reader.withoutSensitive
+      ? "AND json_array_length(sensitive_categories) = 0"
+      : "";
+    return this.#db
+      .prepare<{ domain: string; count: number }>(
+        `SELECT domain, count(*) AS count FROM graph_nodes
+         WHERE lifecycle_status = 'active' AND visibility <> 'hidden'
+           AND call_policy IN ${policies} ${withoutSensitive}
+         GROUP BY domain ORDER BY count DESC, max(updated_at) DESC`,
+      )
+      .all();
   }
 
   /** The visible graph. An edge may lead to a node that is not among these. */

@@ -38,6 +38,9 @@ export type WindowRecord = {
   publishedAt: string | null;
 };
 
+/** "done" windows have the model's answer, "published" ones are memories too. */
+export type WindowCounts = { done: number; published: number; failed: number; total: number };
+
 export type VerificationDecision = "shadow" | "unavailable" | "pass" | "gray" | "high_risk";
 
 /** A verifier's judgement of one staged result. It holds neither the request's text nor a key. */
@@ -280,14 +283,16 @@ export class SqliteRunStore {
   }
 
   /** How far each run is, without reading what its windows hold; a run without windows is left out. */
-  countWindows(runIds: readonly string[]): Map<string, { done: number; total: number }> {
+  countWindows(runIds: readonly string[]): Map<string, WindowCounts> {
     const rows = this.#db
-      .prepare<{ run_id: string; done: number; total: number }>(
-        `SELECT run_id, SUM(status IN ('staged', 'published')) AS done, COUNT(*) AS total
+      .prepare<WindowCounts & { run_id: string }>(
+        `SELECT run_id, SUM(status IN ('staged', 'published')) AS done,
+           SUM(status = 'published') AS published, SUM(status = 'failed') AS failed,
+           COUNT(*) AS total
          FROM extraction_windows WHERE run_id IN (SELECT value FROM json_each(?)) GROUP BY run_id`,
       )
       .all(toJson(runIds));
-    return new Map(rows.map(({ run_id, done, total }) => [run_id, { done, total }]));
+    return new Map(rows.map(({ run_id, ...counts }) => [run_id, counts]));
   }
 
   /** Drops the windows from this index on: a shorter plan must leave none of the longer one behind. */

@@ -1,0 +1,17 @@
+import { hitContext, restrictedChunk, sourceTitleOf } from "#reading";
+import { implement } from "../implementation.ts";
+import { readerOf } from "./reader.ts";
+
+/** Also reads passages of an earlier version of a record, which evidence may still quote. */
+export const getChunkImpl = implement("get_chunk", ({ chunkId }, context) => {
+  const reader = hitContext(readerOf(context), "source_lookup", false);
+  const chunk = reader.store.chunks.get(chunkId);
+  const isOwn = reader.sessionSourceIds.has(chunk?.sourceId ?? "");
+  if (!chunk || isOwn || restrictedChunk(reader, chunkId)) {
+    const nothing = { content: null, sourceId: null, sourceTitle: null, contentVersion: null };
+    return { found: false, chunkId, ...nothing, speakerRole: null };
+  }
+  const { content, sourceId, contentVersion, speakerRole } = chunk;
+  const sourceTitle = sourceTitleOf(reader.store.sources.get(sourceId ?? ""));
+  return { found: true, chunkId, content, sourceId, sourceTitle, contentVersion, speakerRole };
+});

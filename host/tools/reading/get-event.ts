@@ -1,0 +1,10 @@
+import { buildEventHit, hitContext } from "#reading";
+import { implement } from "../implementation.ts";
+import { readerOf } from "./reader.ts";
+
+export const getEventImpl = implement("get_event", (input, context) => {
+  const reader = hitContext(readerOf(context), input.purpose, input.includeCurrentSession);
+  const event = reader.store.memory.get(input.eventId);
+  const admission = event && buildEventHit(reader, event);
+  return admission?.allowed ? { found: true, event: admission.hit } : { found: false, event: null };
+});

@@ -2,7 +2,7 @@ import { Hono } from "hono";
 import { HTTPException } from "hono/http-exception";
 import { messages } from "#language";
 import { requireAuth, type RequestState } from "./authentication.ts";
-import { errorBody, errorResponse } from "./http-error.ts";
+import { errorAnswer, errorResponse } from "./http-error.ts";
 import { routeMessages } from "./messages.ts";
 import { healthApp } from "./routes/health.ts";
 import { ingestApp } from "./routes/ingest.ts";
@@ -22,11 +22,11 @@ export function createApp(): Hono<RequestState> {
   app.notFound((c) => {
     const { method, path } = c.req;
     const error = messages(routeMessages).routeNotFound(method, path);
-    return errorBody(404, { error, code: "not_found" });
+    return errorAnswer(404, { error, code: "not_found" });
   });
   app.onError((error) => {
     if (!(error instanceof HTTPException)) return errorResponse(error, "app");
-    return errorBody(error.status, {
+    return errorAnswer(error.status, {
       error: messages(routeMessages).invalidRequest,
       code: "invalid_request",
       details: { message: error.message },

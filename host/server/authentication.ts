@@ -1,8 +1,9 @@
 import { createHash, timingSafeEqual } from "node:crypto";
 import type { MiddlewareHandler } from "hono";
+import type { ErrorBody } from "#api";
 import { config } from "#configuration";
 import { messages } from "#language";
-import { errorBody } from "./http-error.ts";
+import { errorAnswer } from "./http-error.ts";
 import { routeMessages } from "./messages.ts";
 
 /** The one user whom the server serves. */
@@ -26,11 +27,11 @@ export function checkLocalToken(given: string | null | undefined): TokenVerdict 
 
 const digest = (token: string) => createHash("sha256").update(token).digest();
 
-/** The answer to a request without a right token. */
-export function tokenRefusal(verdict: Exclude<TokenVerdict, "ok">): Response {
+/** What a request without a right token is told. */
+export function tokenErrorBody(verdict: Exclude<TokenVerdict, "ok">): ErrorBody {
   const { missingToken, invalidToken } = messages(routeMessages);
   const error = verdict === "missing_token" ? missingToken : invalidToken;
-  return errorBody(401, { error, code: verdict });
+  return { error, code: verdict };
 }
 
 /**
@@ -43,7 +44,7 @@ export const requireAuth: MiddlewareHandler<RequestState> = async (c, next) => {
       c.req.header("x-kestrilon-token") ||
       c.req.query("token"),
   );
-  if (verdict !== "ok") return tokenRefusal(verdict);
+  if (verdict !== "ok") return errorAnswer(401, tokenErrorBody(verdict));
   c.set("userId", LOCAL_USER_ID);
   return next();
 };

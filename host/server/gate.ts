@@ -1,6 +1,6 @@
 import { getPath } from "hono/utils/url";
 import { localeFromHeader, withLocale } from "#configuration";
-import { errorBody, errorResponse } from "./http-error.ts";
+import { errorAnswer, errorResponse } from "./http-error.ts";
 
 export type RequestHandler = (request: Request) => Response | Promise<Response>;
 
@@ -107,5 +107,5 @@ function open(answer: Response): Response {
 }
 
 function refuse(status: number, error: string): Response {
-  return allowOrigins(errorBody(status, { error, code: "backup_busy" }));
+  return allowOrigins(errorAnswer(status, { error, code: "backup_busy" }));
 }

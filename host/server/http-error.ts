@@ -31,7 +31,7 @@ export function conflict(message: string, details?: unknown, code = "conflict"):
   return new HttpError(409, message, code, details);
 }
 
-export function errorBody(status: number, body: ErrorBody): Response {
+export function errorAnswer(status: number, body: ErrorBody): Response {
   return Response.json(body, { status });
 }
 
@@ -40,16 +40,16 @@ export function errorResponse(error: unknown, label: string): Response {
   const text = messages(routeMessages);
   if (error instanceof HttpError) {
     const { status, message, code, details } = error;
-    return errorBody(status, { error: message, code, details });
+    return errorAnswer(status, { error: message, code, details });
   }
   if (error instanceof SchemaIncompatibleError) {
     const { found, expected } = error;
-    return errorBody(409, {
+    return errorAnswer(409, {
       error: text.schemaIncompatible,
       code: "schema_incompatible",
       details: { found, expected },
     });
   }
   console.error(`[${label}]`, error);
-  return errorBody(500, { error: text.internal, code: "internal" });
+  return errorAnswer(500, { error: text.internal, code: "internal" });
 }

@@ -16,6 +16,9 @@ export interface ReceivedFiles {
   remove: () => Promise<void>;
 }
 
+/** Large pieces halve the time that a long recording takes. */
+const BUFFER = 1 << 20;
+
 /** Beside the originals, so that a large file is moved to them and not copied. */
 const arrivals = () => join(config.DATA_DIR, "arrivals");
 
@@ -44,11 +47,12 @@ async function writeFiles(request: Request, folder: string): Promise<ReceivedFil
   const files: ReceivedFiles["files"] = [];
   const writing: Promise<void>[] = [];
   const stop = new AbortController();
-  const form = new Busboy({ headers: Object.fromEntries(request.headers) as BusboyHeaders });
+  const headers = Object.fromEntries(request.headers) as BusboyHeaders;
+  const form = new Busboy({ headers, highWaterMark: BUFFER, fileHwm: BUFFER });
   form.on("file", (_field, content, name, _encoding, mime) => {
     const path = join(folder, randomUUID());
     files.push({ name: name ?? "", mime, path });
-    const file = createWriteStream(path, { mode: 0o600 });
+    const file = createWriteStream(path, { mode: 0o600, highWaterMark: BUFFER });
     const written = pipeline(content, file, { signal: stop.signal });
     // A full disk ends the whole upload; without a reader the form would stand still.
     written.catch((error: Error) => form.destroy(error));

@@ -1,7 +1,8 @@
 import { Hono } from "hono";
 import { getStoreProvider } from "#store";
 import { resolveSessionToken } from "#tools";
-import { bearerToken, checkLocalToken, LOCAL_USER_ID, tokenRefusal } from "../authentication.ts";
+import { bearerToken, checkLocalToken, LOCAL_USER_ID, tokenErrorBody } from "../authentication.ts";
+import { errorAnswer } from "../http-error.ts";
 
 /**
  * The memory tools for coding agents that the program drives. A session's own token carries its
@@ -14,7 +15,7 @@ mcpApp.all("/mcp", async (c) => {
   const session = token ? resolveSessionToken(token) : null;
   if (!session) {
     const verdict = checkLocalToken(token);
-    if (verdict !== "ok") return tokenRefusal(verdict);
+    if (verdict !== "ok") return errorAnswer(401, tokenErrorBody(verdict));
   }
   const store = getStoreProvider().open(LOCAL_USER_ID);
   // The protocol's package takes a while to load, and most starts never need it.

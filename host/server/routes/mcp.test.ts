@@ -1,0 +1,53 @@
+import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
+import { afterEach, expect, test } from "vitest";
+import { MEMORY_TOOL_NAMES } from "#memory-tools";
+import { serveLibrary } from "#test/served-library";
+import { setSessionResolver, type SessionAuth } from "#tools";
+
+afterEach(() => setSessionResolver(null));
+
+async function connect(origin: string, token: string): Promise<Client> {
+  const client = new Client({ name: "agent", version: "1" });
+  const headers = { authorization: `Bearer ${token}`, connection: "close" };
+  const address = new URL("/mcp", origin);
+  await client.connect(new StreamableHTTPClientTransport(address, { requestInit: { headers } }));
+  return client;
+}
+
+test("an agent has the rights of its session, at every call anew", async () => {
+  await using library = await serveLibrary();
+  const { origin, token } = library.server;
+  let session: Pick<SessionAuth, "sessionId" | "scopes" | "currentRunId"> | null = {
+    sessionId: "s1",
+    scopes: () => ["memory.write"],
+    currentRunId: () => "run",
+  };
+  setSessionResolver((given) => (given === "session-token" ? (session as SessionAuth) : null));
+  const output = { name: "report_output", arguments: { path: "out/report.md" } };
+  const saving = { name: "ingest_memory", arguments: {} };
+  const refused = { isError: true, content: [{ text: expect.stringMatching(/^\[scope\] /) }] };
+
+  const agent = await connect(origin, "session-token");
+  const { tools } = await agent.listTools();
+  expect(tools.map(({ name }) => name)).toEqual(MEMORY_TOOL_NAMES);
+  expect(tools[0]!.inputSchema.required).toEqual(["query"]);
+  expect(await agent.callTool(output)).toMatchObject({
+    content: [{ text: '{\n  "recorded": true,\n  "path": "out/report.md"\n}' }],
+  });
+  const invalid = await agent.callTool({ name: "report_output", arguments: {} });
+  expect(invalid).toMatchObject({
+    isError: true,
+    content: [{ text: expect.stringContaining("path") }],
+  });
+
+  expect(await agent.callTool(saving)).not.toMatchObject(refused);
+  session.scopes = () => ["memory.read"];
+  expect(await agent.callTool(saving)).toMatchObject(refused);
+  session = null;
+  await expect(agent.callTool(output)).rejects.toThrow("invalid_token");
+  await agent.close();
+
+  const program = await connect(origin, token);
+  expect(await program.callTool(saving)).toMatchObject(refused);
+  await program.close();
+});

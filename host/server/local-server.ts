@@ -75,8 +75,8 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
     const ended = new Promise<void>((settle) => void server.close(() => settle()));
     server.closeAllConnections();
     await ended;
-    getStoreProvider().closeAll();
     isRunning = false;
+    getStoreProvider().closeAll();
   }
   return {
     port,

@@ -1,10 +1,16 @@
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import { afterEach, expect, test } from "vitest";
+import { ingestRoutes } from "#api";
+import { setEngineResolver } from "#engine";
 import { MEMORY_TOOL_NAMES } from "#memory-tools";
+import { scriptedEngine, useEngine } from "#test/scripted-engine";
 import { serveLibrary } from "#test/served-library";
 import { setSessionResolver, type SessionAuth } from "#tools";
 
-afterEach(() => setSessionResolver(null));
+afterEach(() => {
+  setSessionResolver(null);
+  setEngineResolver(null);
+});
 
 async function connect(origin: string, token: string): Promise<Client> {
   const client = new Client({ name: "agent", version: "1" });
@@ -50,4 +56,21 @@ test("an agent has the rights of its session, at every call anew", async () => {
   const program = await connect(origin, token);
   expect(await program.callTool(saving)).toMatchObject(refused);
   await program.close();
+});
+
+test("an agent finds what was uploaded", async () => {
+  useEngine(scriptedEngine());
+  await using library = await serveLibrary();
+  const body = new FormData();
+  body.append("files", new File(["# 茶\n\n龙井 在清明前采摘，用八十度的水冲泡。"], "tea.md"));
+  const { uploadId } = (await library.ask(ingestRoutes.upload, { body })).body;
+  await library.jobEnd((await library.ask(ingestRoutes.commit, { params: { uploadId } })).body);
+
+  const { origin, token } = library.server;
+  const agent = await connect(origin, token);
+  const query = { name: "recall", arguments: { query: "龙井 冲泡", scope: "verbatim" } };
+  expect(await agent.callTool(query)).toMatchObject({
+    content: [{ text: expect.stringContaining("用八十度的水冲泡") }],
+  });
+  await agent.close();
 });

@@ -36,7 +36,7 @@ export { childEnv, PARENT_SESSION_ENV_KEYS } from "./programs/child-environment.
 export { detectCli, run, whichAll, type DetectOptions } from "./programs/detect-cli.ts";
 export { isCmdWrapper, launchOf, spawnCli, type LaunchForm } from "./programs/launch.ts";
 export { claudeSdkLaunch, codexExecutable, type ClaudeLaunch } from "./programs/wrappers.ts";
-export { realpathDeep } from "./real-path.ts";
+export { pathWithin, realpathDeep } from "./real-path.ts";
 export { prepareRestoredSessions, type PreviousLocations } from "./restore.ts";
 export type { SessionAuth } from "./session-memory.ts";
 export { emptyView, fold, type SessionView, type ViewChanges } from "./session-view.ts";

@@ -1,5 +1,5 @@
 import { readlinkSync, realpathSync } from "node:fs";
-import { basename, dirname, join, resolve } from "node:path";
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 
 /**
  * The real path of a file that may not exist yet: its nearest existing folder is resolved, the missing rest kept.
@@ -25,4 +25,11 @@ function linkTarget(path: string): string | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** The way from a folder to a path in it, empty for the folder itself; null when the path lies elsewhere. */
+export function pathWithin(folder: string, path: string): string | null {
+  const way = relative(folder, path);
+  const leaves = way === ".." || way.startsWith(`..${sep}`) || isAbsolute(way);
+  return leaves ? null : way;
 }

@@ -1,13 +1,13 @@
 import type { Stats } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
-import { basename, isAbsolute, join, normalize, relative, sep } from "node:path";
+import { basename, isAbsolute, join, normalize, sep } from "node:path";
 import {
   restoredPath,
   type FileTreeEntry,
   type FileTreeResult,
   type SessionHeader,
 } from "#harness";
-import { realpathDeep } from "../real-path.ts";
+import { pathWithin, realpathDeep } from "../real-path.ts";
 import { Refusal } from "./answers.ts";
 import { contentTypeOf } from "./content-types.ts";
 import { fileAnswer } from "./file-answer.ts";
@@ -70,9 +70,7 @@ function locate(header: SessionHeader, asked: string): { path: string; inFolder:
   const root = realpathDeep(header.cwd);
   const moved = restoredPath(asked, header.restorePaths);
   const path = realpathDeep(isAbsolute(moved) ? normalize(moved) : join(root, moved));
-  const inFolder = relative(root, path);
-  if (inFolder === ".." || inFolder.startsWith(`..${sep}`) || isAbsolute(inFolder)) {
-    throw new Refusal(403, "outside_workspace");
-  }
+  const inFolder = pathWithin(root, path);
+  if (inFolder === null) throw new Refusal(403, "outside_workspace");
   return { path, inFolder };
 }

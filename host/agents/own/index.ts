@@ -1,0 +1,1 @@
+export { defaultRgPath } from "./tools/ripgrep.ts";

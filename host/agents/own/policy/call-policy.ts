@@ -1,0 +1,118 @@
+import { assertNever, type RequestedPermissions } from "#harness";
+import type { FsService } from "../files/fs-service.ts";
+import type { ToolDefinition } from "../runtime/tool.ts";
+import type { Escalation } from "./escalation.ts";
+import { widerThan, type SandboxMode } from "./modes.ts";
+
+export interface PolicyInput {
+  tool: ToolDefinition;
+  /** Checked by the tool. */
+  args: unknown;
+  mode: SandboxMode;
+  sandboxEnforced: boolean;
+  fs: Pick<FsService, "resolve">;
+  escalation: Escalation | null;
+}
+
+/** `mode` is the one that the call runs in. */
+export type Decision =
+  | { kind: "allow"; mode: SandboxMode }
+  | Ask
+  | { kind: "deny"; reason: string; escalatable: boolean };
+
+export interface Ask {
+  kind: "ask";
+  reason: string;
+  askCode?: "memory_write" | "outside_cwd" | "no_sandbox";
+  mode: SandboxMode;
+  permissions: RequestedPermissions;
+  /** Under which the user's consent can hold for the rest of the session. */
+  rememberKey?: string;
+}
+
+/** The only consent that can be remembered: to commands that nothing confines. */
+const NO_SANDBOX_SHELL_KEY = "shell:no-sandbox";
+
+/** Whether a call may run now, after the user's consent, or not at all. */
+export function decidePolicy(input: PolicyInput): Decision {
+  const { tool, mode, sandboxEnforced, escalation } = input;
+  if (escalation) return decideEscalation(input, escalation);
+  switch (tool.access) {
+    case "read":
+    case "skill":
+    case "memory-read":
+    case "memory-append":
+      return { kind: "allow", mode };
+    case "memory-write":
+      return {
+        kind: "ask",
+        reason: "要修改你的记忆",
+        askCode: "memory_write",
+        mode,
+        permissions: { sandbox: null, paths: [], memoryWrite: true },
+      };
+    case "write":
+      return decideWrite(input);
+    case "shell":
+      if (mode === "full-access" || sandboxEnforced) return { kind: "allow", mode };
+      return {
+        ...askFor("full-access", "本机没有可用的沙箱,这条命令会不受限地执行"),
+        askCode: "no_sandbox",
+        rememberKey: NO_SANDBOX_SHELL_KEY,
+      };
+    default:
+      return assertNever(tool.access, "tool access");
+  }
+}
+
+function decideWrite(input: PolicyInput): Decision {
+  const { mode } = input;
+  if (mode === "read-only") {
+    return { kind: "deny", reason: "只读档不允许写文件", escalatable: true };
+  }
+  const outside = mode === "full-access" ? [] : outsidePaths(input);
+  if (outside.length === 0) return { kind: "allow", mode };
+  return {
+    ...askFor("full-access", "要写工作目录外的文件", outside),
+    askCode: "outside_cwd",
+  };
+}
+
+function decideEscalation(input: PolicyInput, { sandbox, justification }: Escalation): Decision {
+  const { tool, mode, sandboxEnforced } = input;
+  if (tool.access !== "write" && tool.access !== "shell") {
+    return deny(`${tool.name} 不支持 sandbox_permissions`);
+  }
+  const wider = widerThan(mode);
+  if (!wider.includes(sandbox)) {
+    const choice = wider.join(" / ") || "没有更宽的档了";
+    return deny(
+      `sandbox_permissions=${sandbox} 不比当前档(${mode})更宽;升级只能申请更宽的档(${choice})`,
+    );
+  }
+  // Without a sandbox nothing can hold a command to a narrower mode.
+  if (tool.access === "shell") {
+    return askFor(sandboxEnforced ? sandbox : "full-access", justification);
+  }
+  const outside = outsidePaths(input);
+  if (sandbox === "workspace-write" && outside.length > 0) {
+    const paths = outside.join("、");
+    return deny(`workspace-write 档也写不了工作目录外的路径(${paths});要写它们请申请 full-access`);
+  }
+  return askFor(sandbox, justification, outside);
+}
+
+const deny = (reason: string): Decision => ({ kind: "deny", reason, escalatable: false });
+
+const askFor = (mode: SandboxMode, reason: string, paths: string[] = []): Ask => ({
+  kind: "ask",
+  reason,
+  mode,
+  permissions: { sandbox: mode, paths, memoryWrite: false },
+});
+
+/** The real paths outside the workspace that the call would write, each once. */
+function outsidePaths({ tool, args, fs }: PolicyInput): string[] {
+  const targets = (tool.paths?.(args) ?? []).map((path) => fs.resolve(path));
+  return [...new Set(targets.filter((t) => !t.inWorkspace).map(({ path }) => path))];
+}

@@ -1,0 +1,39 @@
+export const MAX_OUTPUT_BYTES = 65_536;
+export const MAX_OUTPUT_LINES = 2000;
+export const DEFAULT_LIMITS: Limits = { maxBytes: MAX_OUTPUT_BYTES, maxLines: MAX_OUTPUT_LINES };
+
+export interface Limits {
+  /** In UTF-8. */
+  maxBytes: number;
+  maxLines: number;
+}
+
+export interface Truncation {
+  text: string;
+  truncated: boolean;
+  totalLines: number;
+  totalBytes: number;
+  keptLines: number;
+}
+
+/** As many whole lines from one end of a text as the limits allow. */
+export function truncateText(
+  text: string,
+  keep: "head" | "tail" = "head",
+  { maxBytes, maxLines }: Limits = DEFAULT_LIMITS,
+): Truncation {
+  const lines = text.split("\n");
+  const total = { totalLines: lines.length, totalBytes: Buffer.byteLength(text) };
+  if (total.totalBytes <= maxBytes && lines.length <= maxLines) {
+    return { text, truncated: false, ...total, keptLines: lines.length };
+  }
+  const lineAt = (index: number) => (keep === "head" ? lines[index] : lines.at(-1 - index))!;
+  const most = Math.min(lines.length, maxLines);
+  let kept = 0;
+  for (let bytes = -1; kept < most; kept++) {
+    bytes += Buffer.byteLength(lineAt(kept)) + 1;
+    if (bytes > maxBytes) break;
+  }
+  const rest = keep === "head" ? lines.slice(0, kept) : lines.slice(lines.length - kept);
+  return { text: rest.join("\n"), truncated: true, ...total, keptLines: kept };
+}

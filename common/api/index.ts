@@ -76,6 +76,7 @@ export {
   UploadItem,
   UploadResponse,
 } from "./ingest.ts";
+export { MAKER_SITES, type Region, SUPPORT_EMAIL, SUPPORT_MAILTO } from "./maker.ts";
 export { PlovikImportReceipt, PlovikMeetingPackage, PlovikReport } from "./plovik.ts";
 export {
   type AnswerOf,

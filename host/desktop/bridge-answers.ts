@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import type { BridgeAnswers } from "#api";
+import { SUPPORT_MAILTO, type BridgeAnswers } from "#api";
 import { isDesktopLocale } from "#catalogue";
 import { externalTarget, openExternal } from "#platform";
 import { readDesktopState } from "./desktop-state.ts";
@@ -17,7 +17,8 @@ export function bridgeAnswers(userData: string, libraries: Libraries): BridgeAns
       return { origin: server.origin, token: server.token, home: homedir() };
     },
     async openExternal(url) {
-      const address = typeof url === "string" ? externalTarget(url) : null;
+      const web = typeof url === "string" ? externalTarget(url) : null;
+      const address = url === SUPPORT_MAILTO ? SUPPORT_MAILTO : web;
       if (!address) throw new Error("不支持此外部链接");
       await openExternal(address);
     },

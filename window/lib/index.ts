@@ -1,5 +1,17 @@
 import "./bridge.ts";
 
+export {
+  agentLabel,
+  cleanEngineOf,
+  clearModelPrefsForProvider,
+  getAgentPref,
+  getModelPref,
+  setAgentPref,
+  setModelPref,
+  useAgentPref,
+  useModelPref,
+  type ModelPreference,
+} from "./agent-preferences.ts";
 export { api, apiForm, ApiError, buildPath, buildUrl, type CallOptions } from "./api.ts";
 export { getBootDesktopState, setBootDesktopState, useDesktopState } from "./desktop-state.ts";
 export { errorTextFor } from "./error-codes.ts";
@@ -10,6 +22,25 @@ export {
   processingErrorSummary,
   type ErrorStateKind,
 } from "./error-text.ts";
+export {
+  formatBytes,
+  formatDate,
+  formatDateTime,
+  formatDuration,
+  formatPreciseDuration,
+  formatRelativeDay,
+  formatShortDate,
+  formatWordCount,
+} from "./format.ts";
+export {
+  getGroupPrefs,
+  setGroupName,
+  setGroupOrder,
+  toggleGroupCollapsed,
+  ungroupCwd,
+  useGroupPrefs,
+  type GroupPreferences,
+} from "./group-preferences.ts";
 export {
   HarnessClient,
   HarnessRpcError,
@@ -35,6 +66,7 @@ export {
   uploadFiles,
   waitForIngest,
 } from "./ingest.ts";
+export { websiteLegalLinks } from "./legal-links.ts";
 export {
   getLocale,
   i18n,
@@ -44,10 +76,22 @@ export {
   setLocale,
   useLocale,
 } from "./locale.ts";
+export { isOffline, networkStore, useNetwork, type Network } from "./network.ts";
+export {
+  absolutePath,
+  basenameOf,
+  cwdLabel,
+  relativeToCwd,
+  revealLabel,
+  shortCwd,
+  tildeCwd,
+} from "./paths.ts";
 export { useProfiles } from "./profiles.ts";
 export { queryClient } from "./query-client.ts";
 export { queryKeys } from "./query-keys.ts";
+export { useSecureStorage } from "./secure-storage.ts";
 export { getServerInfo, harness, setServerInfo } from "./server-info.ts";
 export { Store, useStore } from "./store.ts";
+export { readStored, useStored, writeStored } from "./stored.ts";
 export { initTheme, useTheme, type Theme, type ThemePreference } from "./theme.ts";
 export { ACCEPTED_TYPES, classifyUpload, UPLOAD_ACCEPT, type UploadClass } from "./upload-types.ts";

@@ -11,11 +11,11 @@ export class Store<Value> {
 
   get = (): Value => this.#value;
 
-  set(value: Value): void {
+  set = (value: Value): void => {
     if (Object.is(value, this.#value)) return;
     this.#value = value;
     for (const listener of this.#listeners) listener();
-  }
+  };
 
   subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener);

@@ -31,3 +31,12 @@ export function writeStored(key: string, value: string | null): void {
 export function useStored(key: string): string | null {
   return useSyncExternalStore(subscribe, () => readStored(key));
 }
+
+/** The members of a stored JSON object; none when the text is anything else. */
+export function membersOf(stored: string | null): Record<string, unknown> {
+  try {
+    return Object(JSON.parse(stored ?? "{}")) as Record<string, unknown>;
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,12 @@
+// Where the maker is reached; whoever publishes the program puts their own addresses here.
+
+export const SUPPORT_EMAIL = "support@kestrilon.example";
+/** The one address besides those of the web that the host opens. */
+export const SUPPORT_MAILTO = `mailto:${SUPPORT_EMAIL}`;
+
+/** The maker's websites: in mainland China, and everywhere else. */
+export const MAKER_SITES = {
+  cn: "https://www.kestrilon-cn.example",
+  global: "https://www.kestrilon.example",
+};
+export type Region = keyof typeof MAKER_SITES;

@@ -65,8 +65,9 @@ export async function stageContent(
   sourceId: string,
   uploadId: string,
   text: string,
+  textOrigin?: TextOrigin,
 ): Promise<void> {
-  await ensureChunks(store, sourceId, uploadId, text);
+  await ensureChunks(store, sourceId, uploadId, text, textOrigin);
 }
 
 /**

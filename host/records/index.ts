@@ -1,3 +1,4 @@
+export { cleanUpAfterDeletion, type CleanupWarning } from "./clean-up.ts";
 export { sanitizeForJson } from "./chunk-records.ts";
 export { CHUNK_UNITS, chunkStructured, type ChunkUnit, type StructuredChunk } from "./chunking.ts";
 export {

@@ -14,6 +14,7 @@ import type {
 } from "./graph-records.ts";
 import { deriveRelationId, newId, nowIso } from "./ids.ts";
 import { EntityNames } from "./names.ts";
+import { OF_EVENTS } from "./schema-memories.ts";
 import { tokenizeForIndex } from "./tokenizer.ts";
 
 const MOST_NODES = 20_000;
@@ -115,6 +116,16 @@ export class SqliteGraphStore {
          GROUP BY domain ORDER BY count DESC, max(updated_at) DESC`,
       )
       .all();
+  }
+
+  /** The events from which memories in force were made. */
+  sourceEventIds(): string[] {
+    return this.#db
+      .prepare<{ id: string }>(
+        `SELECT DISTINCT value AS id FROM graph_nodes, json_each(source_event_ids) WHERE ${OF_EVENTS}`,
+      )
+      .all()
+      .map(({ id }) => id);
   }
 
   /** The visible graph. An edge may lead to a node that is not among these. */

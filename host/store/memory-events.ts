@@ -49,6 +49,17 @@ export class SqliteMemoryStore {
     return new Map(found.map((event) => [event.eventId, event]));
   }
 
+  /** Those of the events that are in force and not hidden. */
+  activeIdsAmong(eventIds: readonly string[]): string[] {
+    return this.#db
+      .prepare<{ event_id: string }>(
+        `SELECT event_id FROM memory_events WHERE event_id IN ${LISTED}
+         AND lifecycle_status = 'active' AND visibility <> 'hidden'`,
+      )
+      .all(JSON.stringify(eventIds))
+      .map((row) => row.event_id);
+  }
+
   /** The user's events with a settled time, newest first. */
   timeline(query: TimelineQuery = {}): MemoryEventRecord[] {
     const { before, after, eventType, projectId, zoom } = query;

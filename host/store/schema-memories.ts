@@ -29,6 +29,10 @@ const kindOfClass = Object.entries(KIND_BY_CLASS)
   .map(([assetClass, kinds]) => `(asset_class = '${assetClass}' AND kind IN ${among(kinds)})`)
   .join(" OR ");
 
+/** A memory in force that was made from events; a topic only gathers them. */
+export const OF_EVENTS = `source_event_ids <> '[]' AND lifecycle_status = 'active'
+  AND visibility <> 'hidden' AND asset_class <> 'nav'`;
+
 /** The current row of every memory. The write path projects it from contributions and evidence. */
 export const memoryTables = `
 CREATE TABLE IF NOT EXISTS graph_nodes (
@@ -79,6 +83,7 @@ CREATE INDEX IF NOT EXISTS graph_nodes_anchor_idx ON graph_nodes (anchor_id);
 CREATE INDEX IF NOT EXISTS graph_nodes_call_idx ON graph_nodes (call_state, last_contact DESC);
 CREATE INDEX IF NOT EXISTS graph_nodes_updated_idx ON graph_nodes (updated_at);
 CREATE INDEX IF NOT EXISTS graph_nodes_domain_idx ON graph_nodes (domain);
+CREATE INDEX IF NOT EXISTS graph_nodes_events_idx ON graph_nodes (source_event_ids) WHERE ${OF_EVENTS};
 
 CREATE TABLE IF NOT EXISTS graph_edges (
   edge_id TEXT NOT NULL PRIMARY KEY,

@@ -1,3 +1,9 @@
+export { recordMemoryAnswer, type MemoryAnswerNotice } from "./answers/memory-answer.ts";
+export {
+  FLOW_PRESENTATION,
+  memoryPresentations,
+  type Presentation,
+} from "./answers/presentation.ts";
 export { assertToolAllowed, callMemoryTool, READ_ONLY_SCOPES } from "./call-memory-tool.ts";
 export type { ExternalCaller, MemoryToolContext } from "./context.ts";
 export { ToolDeniedError } from "./denied.ts";
@@ -8,7 +14,6 @@ export {
   type DirectMemoryTool,
 } from "./direct.ts";
 export type { MemoryToolImplementation } from "./implementation.ts";
-export type { MemoryAnswerNotice } from "./memory-answer.ts";
 export {
   resolveSessionToken,
   setSessionResolver,
@@ -21,3 +26,5 @@ export {
   type UserTextHit,
 } from "./session-auth.ts";
 export { MEMORY_TOOL_IMPLS } from "./tools.ts";
+export { setTopicGraph, type TopicGraph } from "./topic-graph.ts";
+export { submitExternalMemory, type ExternalSubmission } from "./saving/submit-external.ts";

@@ -1,17 +1,19 @@
 import type { MemoryToolName } from "#memory-tools";
-import { implement, type MemoryToolImplementation } from "./implementation.ts";
-import { recallImpl } from "./reading/recall.ts";
-import { getNodeImpl } from "./reading/get-node.ts";
+import type { MemoryToolImplementation } from "./implementation.ts";
+import { manageMemoryImpl } from "./managing/manage-memory.ts";
+import { updateAssetImpl } from "./managing/update-asset.ts";
+import { dictionaryLookupImpl } from "./reading/dictionary-lookup.ts";
 import { getChunkImpl } from "./reading/get-chunk.ts";
 import { getEventImpl } from "./reading/get-event.ts";
-import { listDomainsImpl } from "./reading/list-domains.ts";
-import { dictionaryLookupImpl } from "./reading/dictionary-lookup.ts";
 import { getIngestStatusImpl } from "./reading/get-ingest-status.ts";
+import { getNodeImpl } from "./reading/get-node.ts";
+import { listDomainsImpl } from "./reading/list-domains.ts";
+import { recallImpl } from "./reading/recall.ts";
 import { reportOutputImpl } from "./reading/report-output.ts";
-
-const missing = (): never => {
-  throw new Error("not built yet");
-};
+import { dictionaryProposeImpl } from "./saving/dictionary-propose.ts";
+import { ingestMemoryImpl } from "./saving/ingest-memory.ts";
+import { reportMemoryDiscoveryImpl } from "./saving/report-discovery.ts";
+import { reportMemorySignalImpl } from "./saving/report-signal.ts";
 
 /** The implementation of each tool, in the order in which tools are listed. */
 export const MEMORY_TOOL_IMPLS: { [Name in MemoryToolName]: MemoryToolImplementation<Name> } = {
@@ -21,12 +23,12 @@ export const MEMORY_TOOL_IMPLS: { [Name in MemoryToolName]: MemoryToolImplementa
   get_event: getEventImpl,
   list_domains: listDomainsImpl,
   dictionary_lookup: dictionaryLookupImpl,
-  dictionary_propose: implement("dictionary_propose", missing),
-  update_asset: implement("update_asset", missing),
-  ingest_memory: implement("ingest_memory", missing),
+  dictionary_propose: dictionaryProposeImpl,
+  update_asset: updateAssetImpl,
+  ingest_memory: ingestMemoryImpl,
   get_ingest_status: getIngestStatusImpl,
   report_output: reportOutputImpl,
-  report_memory_discovery: implement("report_memory_discovery", missing),
-  manage_memory: implement("manage_memory", missing),
-  report_memory_signal: implement("report_memory_signal", missing),
+  report_memory_discovery: reportMemoryDiscoveryImpl,
+  manage_memory: manageMemoryImpl,
+  report_memory_signal: reportMemorySignalImpl,
 };

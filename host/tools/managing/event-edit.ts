@@ -1,0 +1,60 @@
+import type { EventPatch } from "#managing";
+import type { MemoryManagementAction } from "#memory-tools";
+import type { SqliteStoreImpl } from "#store";
+import { parseCalendarDate, type TimePrecision } from "#vocabulary";
+
+type EventEdit = Extract<MemoryManagementAction, { type: "edit_event" }>;
+
+/**
+ * An event's time as it is kept: a year, a month or a day as it was written, because it is the same one
+ * everywhere; a date with a time as the instant that it means.
+ */
+export function managedDate(text: string): { occurredAt: string; timePrecision: TimePrecision } {
+  const written = text.trim();
+  const [, date, time] = /^(\d{4}(?:-\d{2}(?:-\d{2})?)?)(T.+)?$/.exec(written) ?? [];
+  if (!date) throw new Error(INVALID_DATE);
+  if (!parseCalendarDate(date)) throw new Error("日期不存在");
+  if (time) {
+    const instant = parseCalendarDate(written);
+    if (!instant) throw new Error(INVALID_DATE);
+    return { occurredAt: instant.toISOString(), timePrecision: "minute" };
+  }
+  const precisions = { 4: "year", 7: "month", 10: "day" } as const;
+  return { occurredAt: date, timePrecision: precisions[date.length as keyof typeof precisions] };
+}
+
+const INVALID_DATE = "请提供有效的年份、年月、日期或ISO时间";
+
+/** What an edit changes; only the fields that it names. */
+export function eventPatchOf(store: SqliteStoreImpl, edit: EventEdit): EventPatch {
+  const event = store.memory.get(edit.eventId);
+  if (!event) throw new Error("事件不存在");
+  const { title, body, occurredAt, timePrecision, dueAt, actionStatus } = edit;
+  if (
+    occurredAt === undefined &&
+    timePrecision !== undefined &&
+    timePrecision !== "unknown" &&
+    timePrecision !== event.timePrecision
+  ) {
+    throw new Error("更改时间精度需要提供对应精度的新日期，不能把年度锚点当成真实某一天");
+  }
+  if (dueAt) managedDate(dueAt);
+  return { title, body, ...timeOf(occurredAt, timePrecision), dueAt, actionStatus };
+}
+
+function timeOf(
+  occurredAt: string | null | undefined,
+  precision: TimePrecision | undefined,
+): EventPatch {
+  if (occurredAt) {
+    const { timePrecision, ...time } = managedDate(occurredAt);
+    const isInstant = timePrecision === "minute";
+    return {
+      ...time,
+      timePrecision: isInstant ? (precision ?? timePrecision) : timePrecision,
+      timeStatus: "bound",
+    };
+  }
+  if (occurredAt === undefined && precision !== "unknown") return {};
+  return { occurredAt: null, timePrecision: "unknown", timeStatus: "unknown" };
+}

@@ -1,0 +1,41 @@
+import { applyUserOperation } from "#managing";
+import { CALL_POLICY_RANK } from "#memory";
+import type { MemoryToolInput } from "#memory-tools";
+import type { SqliteStoreImpl } from "#store";
+import { ToolDeniedError } from "../denied.ts";
+import { implement } from "../implementation.ts";
+import { requireApproval, verifyManagementMessage } from "./intent.ts";
+
+export const updateAssetImpl = implement("update_asset", (input, context) => {
+  const { store, session } = context;
+  const { nodeId, operation, patch, reason } = input;
+  requireApproval(
+    context,
+    "update_asset",
+    input,
+    "这次记忆管理操作没有有效授权:需要用户在对话里确认后才能执行",
+  );
+  if (operation === "restrict") refuseLoosening(store, input);
+  const userMessageId = session?.currentUserMessage()?.messageId ?? "";
+  const quoted = { userMessageId, userQuote: reason };
+  const management = verifyManagementMessage(context, "update_asset", quoted);
+  const threadId = session?.sessionId;
+  const change = { ...management, nodeId, operation, patch, reason, threadId };
+  const { result, revision } = applyUserOperation(store, change);
+  return { ...result, revision: result.applied ? revision : null };
+});
+
+/** What was made less visible becomes more so only by the user's own hand. */
+function refuseLoosening(
+  store: SqliteStoreImpl,
+  { nodeId, patch }: MemoryToolInput<"update_asset">,
+): void {
+  const current = store.graph.getNode(nodeId)?.callPolicy ?? "normal";
+  const next = patch.callPolicy ?? "restricted";
+  if (CALL_POLICY_RANK[next] >= CALL_POLICY_RANK[current]) return;
+  throw new ToolDeniedError(
+    "update_asset",
+    "authorization",
+    `调用策略只能收紧:这条记忆现在是 ${current},不能放松成 ${next};放松请用户在记忆详情里操作`,
+  );
+}

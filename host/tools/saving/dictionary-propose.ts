@@ -1,0 +1,31 @@
+import { randomBytes } from "node:crypto";
+import { defineMessages, messages } from "#language";
+import { nowIso } from "#store";
+import { implement } from "../implementation.ts";
+
+const proposalMessages = defineMessages(
+  { kindMismatch: "词典目标与原词所指类型不一致,请核对目标或留空供用户手填。" },
+  {
+    kindMismatch:
+      "The target type does not match what the term refers to. Check the target or leave it empty for the user to fill in.",
+  },
+);
+
+/** The proposal changes nothing until the user confirms it. */
+export const dictionaryProposeImpl = implement("dictionary_propose", (input, { store }) => {
+  const { targetNodeId, referentKind } = input;
+  const target = targetNodeId ? store.graph.getNode(targetNodeId) : null;
+  const targetKind = target?.assetClass === "entity" ? target.kind : "concept";
+  if (target && referentKind !== "unknown" && referentKind !== targetKind) {
+    throw new Error(messages(proposalMessages).kindMismatch);
+  }
+  const now = nowIso();
+  const entryId = store.dictionary.upsert({
+    ...input,
+    entryId: `dict_${randomBytes(8).toString("hex")}`,
+    status: "pending",
+    createdAt: now,
+    updatedAt: now,
+  });
+  return { entryId, status: "pending" };
+});

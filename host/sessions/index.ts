@@ -11,6 +11,7 @@ export {
   type AttachmentStoreOptions,
   type AttachmentUpload,
 } from "./attachment-store.ts";
+export { approvalActionText } from "./approval-texts.ts";
 export { argumentsHash, canonicalJson } from "./canonical-json.ts";
 export { createHarnessFetchHandler, type HarnessHandlerOptions } from "./endpoint/handler.ts";
 export { ProviderNotFoundError, refusal, RunStateError, SteerTurnEndedError } from "./errors.ts";
@@ -32,13 +33,14 @@ export {
   type RunRequest,
   type SessionSink,
 } from "./provider.ts";
+export { memoryRefsOf, memoryToolBaseName } from "./memory/memory-refs.ts";
 export { childEnv, PARENT_SESSION_ENV_KEYS } from "./programs/child-environment.ts";
 export { detectCli, run, whichAll, type DetectOptions } from "./programs/detect-cli.ts";
 export { isCmdWrapper, launchOf, spawnCli, type LaunchForm } from "./programs/launch.ts";
 export { claudeSdkLaunch, codexExecutable, type ClaudeLaunch } from "./programs/wrappers.ts";
 export { pathWithin, realpathDeep } from "./real-path.ts";
 export { prepareRestoredSessions, type PreviousLocations } from "./restore.ts";
-export type { SessionAuth } from "./session-memory.ts";
+export type { MemoryAnswerObserver } from "./session-memory.ts";
 export { emptyView, fold, type SessionView, type ViewChanges } from "./session-view.ts";
 export { SessionFormatUnsupportedError } from "./storage-file.ts";
 export {
@@ -49,3 +51,4 @@ export {
   type SessionQuery,
 } from "./storage.ts";
 export type { ItemChange, Transcript } from "./transcript.ts";
+export { userMessageId, withUserTextSource } from "./user-text-marker.ts";

@@ -13,8 +13,8 @@ import type {
   SessionHeader,
 } from "#harness";
 import type { AgentEngine } from "#engine";
+import type { SessionAuth } from "#tools";
 import type { ResolvedAttachment } from "./attachment-notes.ts";
-import type { SessionAuth } from "./session-memory.ts";
 
 /** The skills that the coding agents on this computer get; one of them is called "/kestrilon:<skill>". */
 export const KESTRILON_PLUGIN_NAME = "kestrilon";

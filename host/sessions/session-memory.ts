@@ -1,11 +1,20 @@
-import type { MemoryRefs, SessionEvent, SessionEventOf } from "#harness";
+import { randomUUID } from "node:crypto";
+import type { CallId, MemoryRefs, SessionEvent, SessionEventOf } from "#harness";
+import type { MemoryChangedEvent } from "#memory";
+import type { MemoryAnswerNotice, SessionAuth, SessionResolver } from "#tools";
 import type { LiveSession } from "./manager/live-session.ts";
-
-/** Who a session is to the memory tools. */
-export type SessionAuth = unknown;
+import { append, runningRun } from "./manager/log-writer.ts";
+import { logged } from "./manager/logged.ts";
+import { abort } from "./manager/messages.ts";
+import { answerNotice } from "./memory/answer-notice.ts";
+import { Conversation } from "./memory/conversation.ts";
+import { memoryRefsOf } from "./memory/memory-refs.ts";
+import { holdsReads, intersectChanged } from "./memory/read-set.ts";
+import { buildSessionAuth } from "./memory/session-auth.ts";
 
 /** What one loaded session has to do with the memory library. */
 export interface SessionMemory {
+  /** Made anew at every loading, and never stored. */
   readonly token: string;
   readonly auth: SessionAuth;
   /** Follows every stored event in the log's order, from the first; `softOnly` as it was before the event. */
@@ -13,9 +22,11 @@ export interface SessionMemory {
   /** The log was folded, and what an exit had left open is closed. */
   loaded(): void;
   /** What a tool's result shows of the memory; null when the tool reads none. */
-  refsOf(result: { callId: string; output: unknown }): MemoryRefs | null;
+  refsOf(result: { callId: CallId; output: unknown }): MemoryRefs | null;
   /** The running run has ended with this event. */
   runEnded(event: RunEndEvent): void;
+  /** Memories kept for reference only are not allowed any more. */
+  softOnlyEnded(): void;
   /** The session is no longer loaded. */
   close(): void;
 }
@@ -24,13 +35,135 @@ export type RunEndEvent = SessionEventOf<"run/completed" | "run/failed" | "run/i
 
 export type OpenSessionMemory = (session: LiveSession) => SessionMemory;
 
-/** A session without a memory library. */
-export const noMemory: OpenSessionMemory = () => ({
-  token: "",
-  auth: null,
-  fold() {},
-  loaded() {},
-  refsOf: () => null,
-  runEnded() {},
-  close() {},
-});
+/** The library only noted that a memory was used: what a session has read still holds. */
+const UNCHANGED_REASONS = ["memory:answer-citation", "graph-growth:attention"];
+
+export type MemoryAnswerObserver = (notice: MemoryAnswerNotice) => unknown;
+
+/** Between the chats and the memory library: the host connects the two. */
+export class MemoryLink {
+  readonly #sessions = new Map<string, LinkedSession>();
+  #known: Pick<MemoryChangedEvent, "libraryId" | "revision"> | null = null;
+  #observer: MemoryAnswerObserver | null = null;
+
+  readonly open: OpenSessionMemory = (live) => {
+    const session = new LinkedSession(live, {
+      answered: (notice) => this.#answered(notice),
+      closed: () => this.#sessions.delete(session.token),
+    });
+    this.#sessions.set(session.token, session);
+    return session;
+  };
+
+  readonly resolveMemoryToken: SessionResolver = (token) => this.#sessions.get(token)?.auth ?? null;
+
+  readonly onMemoryChanged = (event: MemoryChangedEvent): void => {
+    const { libraryId, revision, reason } = event;
+    const hasGap = this.#known?.libraryId === libraryId && revision > this.#known.revision + 1;
+    this.#known = { libraryId, revision };
+    if (!hasGap && UNCHANGED_REASONS.includes(reason)) return;
+    for (const session of this.#sessions.values()) session.memoryChanged(event, hasGap);
+  };
+
+  setMemoryAnswerObserver(observer: MemoryAnswerObserver | null): void {
+    this.#observer = observer;
+  }
+
+  #answered(notice: () => MemoryAnswerNotice): void {
+    const observer = this.#observer;
+    if (!observer) return;
+    void (async () => observer(notice()))().catch((error: unknown) =>
+      console.error("[harness] memory answer observer failed:", error),
+    );
+  }
+}
+
+interface LinkEvents {
+  answered(notice: () => MemoryAnswerNotice): void;
+  closed(): void;
+}
+
+class LinkedSession implements SessionMemory {
+  readonly token = randomUUID();
+  readonly auth: SessionAuth;
+  readonly #live: LiveSession;
+  readonly #conversation: Conversation;
+  readonly #events: LinkEvents;
+  #isLoaded = false;
+
+  constructor(live: LiveSession, events: LinkEvents) {
+    this.#live = live;
+    this.#conversation = new Conversation(live.header.restoredAtSeq);
+    this.auth = buildSessionAuth(live, this.#conversation);
+    this.#events = events;
+  }
+
+  fold(event: SessionEvent, softOnly: boolean): void {
+    this.#conversation.add(event, softOnly);
+  }
+
+  loaded(): void {
+    this.#isLoaded = true;
+    // What changed while the program was closed cannot be known.
+    this.#forget("revision-gap");
+  }
+
+  refsOf({ callId, output }: { callId: CallId; output: unknown }): MemoryRefs | null {
+    const tool = this.#live.view.transcript.toolOfCall(callId);
+    return tool ? memoryRefsOf(tool.name, output) : null;
+  }
+
+  runEnded(event: RunEndEvent): void {
+    const { events, header } = this.#live;
+    const reads = this.#conversation.readsOf(event.runId);
+    this.#events.answered(() => answerNotice(events, event, reads, header.cwd));
+  }
+
+  softOnlyEnded(): void {
+    if (this.#conversation.softReads) this.#forget("soft-only-off");
+  }
+
+  close(): void {
+    this.#events.closed();
+  }
+
+  memoryChanged({ libraryId, revision, changed, origin }: MemoryChangedEvent, hasGap: boolean) {
+    const { reads } = this.#conversation;
+    // A session that is only being loaded forgets what it has read when it is.
+    if (!this.#isLoaded || !holdsReads(reads)) return;
+    if (origin?.sessionId === this.#live.id && !hasGap) return;
+    if (reads.libraryId && reads.libraryId !== libraryId) {
+      this.#invalidate({ libraryId, revision, hits: 0, reason: "library-changed" });
+    } else if (hasGap || reads.opaque) {
+      this.#invalidate({ libraryId, revision, hits: 0, reason: "revision-gap" });
+    } else {
+      const hits = intersectChanged(reads, changed);
+      if (hits > 0) this.#invalidate({ libraryId, revision, hits, reason: "changed" });
+    }
+  }
+
+  #forget(reason: "revision-gap" | "soft-only-off"): void {
+    const { reads } = this.#conversation;
+    if (!holdsReads(reads)) return;
+    this.#invalidate({
+      libraryId: reads.libraryId ?? "",
+      revision: reads.revision,
+      hits: 0,
+      reason,
+    });
+  }
+
+  /** The next run begins anew; a running one would answer from what is no longer true. */
+  #invalidate(
+    change: Pick<
+      SessionEventOf<"memory/context-invalidated">,
+      "libraryId" | "revision" | "hits" | "reason"
+    >,
+  ): void {
+    const live = this.#live;
+    if (live.closed || live.view.run.memoryStale) return;
+    const runId = runningRun(live);
+    append(live, [{ type: "memory/context-invalidated", runId, ...change }]);
+    if (runId) logged("abort after memory invalidation failed", () => abort(live, false));
+  }
+}

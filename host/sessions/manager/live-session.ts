@@ -28,7 +28,6 @@ export interface SessionManagerOptions {
   attachments?: AttachmentStore;
   /** A reason to refuse new work for now. */
   taskBlockReason?: () => string | null | undefined;
-  openMemory?: OpenSessionMemory;
 }
 
 /** What all sessions of one library share. */
@@ -40,6 +39,7 @@ export interface Sessions extends Required<
   readonly loaded: Map<SessionId, LiveSession>;
   readonly loading: Map<SessionId, Promise<LiveSession>>;
   readonly observers: Set<SessionObserver>;
+  readonly openMemory: OpenSessionMemory;
   closing: boolean;
 }
 

@@ -16,8 +16,10 @@ import {
   type SessionId,
   type Snapshot,
 } from "#harness";
+import type { MemoryChangedEvent } from "#memory";
+import type { SessionResolver } from "#tools";
 import type { AppliesNextTurn } from "../provider.ts";
-import { noMemory } from "../session-memory.ts";
+import { MemoryLink, type MemoryAnswerObserver } from "../session-memory.ts";
 import { listAgents, requireProvider } from "./agents.ts";
 import { decide } from "./approvals.ts";
 import { archive, unarchive } from "./archive.ts";
@@ -121,6 +123,13 @@ export interface SessionManager {
   /** The same for a text that an agent saved. */
   recordMemoryIngest(notice: MemoryIngestNotice): Promise<ItemId | null>;
 
+  /** By this the memory tools recognise a session; null for a token of no loaded one. */
+  readonly resolveMemoryToken: SessionResolver;
+  /** Stops the sessions that answer from memories which this has changed. */
+  readonly onMemoryChanged: (event: MemoryChangedEvent) => void;
+  /** Who hears, at the end of every run, what it answered and which memories it had read. */
+  setMemoryAnswerObserver(observer: MemoryAnswerObserver | null): void;
+
   /** Stops all agents. Never fails; runs under way are closed when the library opens again. */
   dispose(): Promise<void>;
 }
@@ -132,18 +141,19 @@ export interface SessionManager {
 export async function createSessionManager(
   options: SessionManagerOptions,
 ): Promise<SessionManager> {
+  const memory = new MemoryLink();
   const sessions: Sessions = {
     now: Date.now,
     newId: randomUUID,
     idleTimeoutMs: 600_000,
     taskBlockReason: () => null,
-    openMemory: noMemory,
     ...options,
     attachments: options.attachments ?? null,
     providers: new Map(options.providers.map((provider) => [provider.name, provider])),
     loaded: new Map(),
     loading: new Map(),
     observers: new Set(),
+    openMemory: memory.open,
     closing: false,
   };
   await closeCutRuns(sessions);
@@ -204,6 +214,10 @@ export async function createSessionManager(
     recordIngest: on(recordIngest),
     recordAttachmentIngest: (notice) => recordNotice(notice.sessionId, attachmentCard(notice)),
     recordMemoryIngest: (notice) => recordNotice(notice.sessionId, memoryCard(notice)),
+
+    resolveMemoryToken: memory.resolveMemoryToken,
+    onMemoryChanged: memory.onMemoryChanged,
+    setMemoryAnswerObserver: (observer) => memory.setMemoryAnswerObserver(observer),
 
     dispose: () => dispose(sessions),
   };

@@ -41,6 +41,7 @@ export function applyMode(live: LiveSession, modeId: string): void {
 export function setSoftOnly(live: LiveSession, allowed: boolean): void {
   if (allowed === live.view.run.softOnlyAllowed) return;
   append(live, [{ type: "memory/soft-only-allowed", allowed }]);
+  if (!allowed) live.memory.softOnlyEnded();
 }
 
 /** Nothing before this point reaches the agent any more. */

@@ -1,0 +1,80 @@
+import type { MemoryRef, MemoryRefs } from "#harness";
+import { MEMORY_TOOL_NAMES } from "#memory-tools";
+
+const READ_TOOLS = ["recall", "get_node", "get_chunk", "get_event"];
+
+/** The own name of a memory tool, which coding agents see behind a prefix. Other tools keep theirs. */
+export const memoryToolBaseName = (tool: string): string =>
+  MEMORY_TOOL_NAMES.find(
+    (name) => tool === name || tool.endsWith(`__${name}`) || tool.endsWith(`/${name}`),
+  ) ?? tool;
+
+type Fields = Record<string, unknown>;
+
+const isObject = (value: unknown): value is Fields =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+const textOrNull = (value: unknown) => (typeof value === "string" && value ? value : null);
+const numberOrNull = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);
+const objects = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : []);
+
+/** The result object of a memory tool, in whichever form an agent reports it; null when it can't be read. */
+export function parseMemoryToolOutput(output: unknown): Fields | null {
+  const content = isObject(output) && Array.isArray(output.content) ? output.content : output;
+  if (isObject(content)) {
+    return isObject(content.structuredContent) ? content.structuredContent : content;
+  }
+  const text = Array.isArray(content)
+    ? objects(content)
+        .flatMap((block) => textOrNull(block.text) ?? [])
+        .join("\n")
+    : content;
+  if (typeof text !== "string") return null;
+  try {
+    const result: unknown = JSON.parse(text);
+    return isObject(result) ? result : null;
+  } catch {
+    return null;
+  }
+}
+
+/** What the result of a tool shows of the memory; null for tools that read none of it. */
+export function memoryRefsOf(tool: string, output: unknown): MemoryRefs | null {
+  const name = memoryToolBaseName(tool);
+  if (!READ_TOOLS.includes(name)) return null;
+  const result = parseMemoryToolOutput(output);
+  const nothing = { libraryId: "", revision: -1, refs: [] };
+  if (!result) return nothing;
+  if (name === "recall") {
+    const meta = isObject(result.meta) ? result.meta : {};
+    return {
+      libraryId: textOrNull(meta.libraryId) ?? "",
+      revision: numberOrNull(meta.revision) ?? -1,
+      refs: objects(result.hits).flatMap(refsOfHit),
+    };
+  }
+  if (name === "get_chunk") {
+    if (result.found !== true) return nothing;
+    const chunk = { ...result, type: "chunk", id: result.chunkId, evidence: [] };
+    return { ...nothing, refs: refsOfHit(chunk) };
+  }
+  const hit = name === "get_node" ? result.node : result.event;
+  if (!isObject(hit)) return nothing;
+  return { ...nothing, revision: numberOrNull(hit.memoryRevision) ?? -1, refs: refsOfHit(hit) };
+}
+
+/** A hit refers to itself and to each piece of its evidence. */
+function refsOfHit(hit: Fields): MemoryRef[] {
+  const id = textOrNull(hit.id);
+  const type = (["node", "chunk", "event"] as const).find((known) => known === hit.type);
+  if (!id || !type) return [];
+  const placeOf = ({ sourceId, chunkId, contentVersion }: Fields) => ({
+    sourceId: textOrNull(sourceId),
+    chunkId: textOrNull(chunkId),
+    contentVersion: numberOrNull(contentVersion),
+  });
+  const evidence = objects(hit.evidence).flatMap((item) => {
+    const evidenceId = textOrNull(item.evidenceId);
+    return evidenceId ? [{ type, id, ...placeOf(item), evidenceId }] : [];
+  });
+  return [{ type, id, ...placeOf(type === "chunk" ? hit : {}), evidenceId: null }, ...evidence];
+}

@@ -1,0 +1,97 @@
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
+import { CleanEngine } from "#api";
+import { localDate } from "#records";
+import { shorten } from "#text";
+import type { AuthorizationVerdict, SessionAttachment, SessionAuth, UserTextHit } from "#tools";
+import type { MemoryScope } from "#vocabulary";
+import type { LiveSession } from "../manager/live-session.ts";
+import { runningRun } from "../manager/log-writer.ts";
+import type { Conversation } from "./conversation.ts";
+import { resolveUserText } from "./quotation.ts";
+import { ingestDenied } from "./save-intent.ts";
+
+/** Who a session is to the memory tools. Each answer is given for the session as it stands. */
+export function buildSessionAuth(live: LiveSession, conversation: Conversation): SessionAuth {
+  return {
+    sessionId: live.id,
+    currentRunId: () => runningRun(live),
+    currentUserMessage() {
+      const runId = runningRun(live);
+      const message = conversation.knownMessages.findLast((said) => said.runId === runId);
+      return message ? { messageId: message.itemId, text: message.text } : null;
+    },
+    currentRunReadSet: () => conversation.readsOf(runningRun(live)),
+    scopes: () => scopesForMode(live.header.provider, live.header.modeId),
+    allowSoftOnly: () => live.view.run.softOnlyAllowed,
+    findUserText: (text) => findUserText(conversation, text),
+    resolveUserText: (source) => resolveUserText(conversation.knownMessages, source),
+    ingestDenied: (input) => ingestDenied(conversation.knownMessages, input),
+    hasAuthorization({ tool, input }): AuthorizationVerdict {
+      if (conversation.isAllowed(tool, input)) return "granted";
+      return autoApproves(live.header.provider, live.header.modeId) ? "auto" : "none";
+    },
+    ingestContext() {
+      const { title, createdAt } = live.header;
+      const began = `会话「${title?.trim() || "未命名"}」开始于 ${localDate(new Date(createdAt))}`;
+      return shorten([began, ...conversation.latestTurns].join("\n"), 2000, "…");
+    },
+    resolveAttachment: (pathOrId) => findAttachment(live, conversation, pathOrId),
+    cleanEngine: () => CleanEngine.safeParse(live.header).data ?? null,
+  };
+}
+
+/** The modes in which an agent only reads, and those in which its program asks the user nothing. */
+const MODES: Record<string, { readOnly: string; unasked: string[] }> = {
+  kestrilon: { readOnly: "read-only", unasked: [] },
+  claude: { readOnly: "plan", unasked: ["bypassPermissions", "auto"] },
+  codex: { readOnly: "read-only", unasked: ["full-access"] },
+};
+
+function scopesForMode(provider: string, modeId: string): MemoryScope[] {
+  const modes = MODES[provider];
+  return modes && modes.readOnly !== modeId
+    ? ["memory.read", "memory.write", "memory.manage"]
+    : ["memory.read"];
+}
+
+const autoApproves = (provider: string, modeId: string) =>
+  MODES[provider]?.unasked.includes(modeId) ?? false;
+
+/** The first three places suffice to tell a text that stands there once from one that doesn't. */
+function findUserText({ userMessages }: Conversation, asked: string): UserTextHit[] {
+  const text = asked.trim();
+  const hits: UserTextHit[] = [];
+  if (text === "") return hits;
+  for (const { itemId: messageId, text: message } of userMessages) {
+    for (let at = message.indexOf(text); at >= 0; at = message.indexOf(text, at + 1)) {
+      hits.push({ messageId, span: [at, at + text.length] });
+      if (hits.length === 3) return hits;
+    }
+  }
+  return hits;
+}
+
+/** A file that was sent in this session, by its id, name or place; nothing that only looks like one. */
+function findAttachment(
+  live: LiveSession,
+  conversation: Conversation,
+  asked: string,
+): SessionAttachment | null {
+  const store = live.sessions.attachments;
+  if (!store) return null;
+  const place = resolve(asked);
+  for (const attachment of conversation.attachments.values()) {
+    const { id: attachmentId, name, mime, size, kind } = attachment;
+    const path = store.path(live.id, attachment);
+    const textPath = store.textPath(live.id, attachment);
+    if (
+      [attachmentId, name].includes(asked) ||
+      [path, textPath].map((p) => resolve(p)).includes(place)
+    ) {
+      const text = existsSync(textPath) ? textPath : null;
+      return { attachmentId, name, mime, size, kind, path, textPath: text };
+    }
+  }
+  return null;
+}

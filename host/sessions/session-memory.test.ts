@@ -1,0 +1,248 @@
+import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import type { EventBodyInput } from "#harness";
+import type { MemoryChangedEvent } from "#memory";
+import type { MemoryAnswerNotice } from "#tools";
+import { openSessions } from "#test/session-harness";
+import type { ScriptedRun } from "#test/scripted-agent";
+
+let chats = await openSessions();
+afterEach(async () => {
+  await chats.remove();
+  chats = await openSessions();
+});
+
+const recalled = (...nodeIds: string[]) =>
+  JSON.stringify({
+    hits: nodeIds.map((id) => ({ type: "node", id, evidence: [{ evidenceId: `ev-${id}` }] })),
+    meta: { libraryId: "home", revision: 3 },
+  });
+
+const change = (
+  revision: number,
+  nodeIds: string[] = [],
+  rest: Partial<MemoryChangedEvent> = {},
+): MemoryChangedEvent => ({
+  libraryId: "home",
+  revision,
+  changed: { nodeIds, edgeIds: [], eventIds: [], chunkIds: [], evidenceIds: [], sourceIds: [] },
+  reason: "user:correct",
+  at: "",
+  ...rest,
+});
+
+/** A running chat whose agent has read one memory. */
+async function readingChat(output = recalled("tea"), tool = "recall") {
+  const { sessionId } = await chats.manager.createSession({ provider: "kestrilon" });
+  await chats.manager.startRun(sessionId, "What do I drink?");
+  const run = await chats.agent.nextRun();
+  run.call("1", tool);
+  run.result("1", output);
+  return { id: sessionId, run, auth: chats.agent.context!.memory.auth };
+}
+
+const invalidated = (id: string) =>
+  chats.log(id as never).filter((line) => line.startsWith("memory/context-invalidated"));
+
+test.each<[string, MemoryChangedEvent[], string | null]>([
+  ["a memory that it read", [change(4, ["tea"])], "changed"],
+  [
+    "its evidence",
+    [change(4, [], { changed: { ...change(4).changed, evidenceIds: ["ev-tea"] } })],
+    "changed",
+  ],
+  ["another memory", [change(4, ["coffee"]), change(5, ["milk"])], null],
+  ["only that an answer used it", [change(4, ["tea"], { reason: "memory:answer-citation" })], null],
+  ["after a missed notice", [change(4), change(6, ["milk"])], "revision-gap"],
+  [
+    "a missed notice before one of an answer",
+    [change(4), change(6, [], { reason: "memory:answer-citation" })],
+    "revision-gap",
+  ],
+  ["another library", [change(1, [], { libraryId: "work" })], "library-changed"],
+])("a chat learns of a change: %s", async (_, changes, reason) => {
+  const { id } = await readingChat();
+  for (const event of changes) chats.manager.onMemoryChanged(event);
+  expect(invalidated(id)).toEqual(reason ? [`memory/context-invalidated ${reason}`] : []);
+  const { run } = await chats.manager.getSnapshot(id);
+  expect(run).toMatchObject({ status: reason ? "interrupted" : "running", memoryStale: !!reason });
+});
+
+test("a chat may change what it has read, and begins anew after another has", async () => {
+  const { id, run, auth } = await readingChat();
+  chats.manager.onMemoryChanged(change(4, ["tea"], { origin: { sessionId: id } }));
+  expect(invalidated(id)).toEqual([]);
+  expect([...auth.currentRunReadSet().nodeIds]).toEqual(["tea"]);
+  run.end();
+  await chats.settled();
+
+  chats.manager.onMemoryChanged(change(5, ["tea"]));
+  chats.manager.onMemoryChanged(change(6, ["tea"]));
+  expect(invalidated(id)).toHaveLength(1);
+  await chats.manager.startRun(id, "And now?");
+  expect(chats.log(id).slice(-3)).toEqual([
+    "context/boundary memory-invalidated",
+    "run/started",
+    "message/user And now?",
+  ]);
+  expect(auth.currentRunReadSet().nodeIds.size).toBe(0);
+});
+
+test("a stop for the memory's sake never gives the message back", async () => {
+  const { id, run } = await readingChat();
+  run.end();
+  await chats.settled();
+  await chats.manager.startRun(id, "More");
+  chats.manager.onMemoryChanged(change(4, ["tea"]));
+  expect(chats.log(id).at(-1)).toBe("run/interrupted abort");
+});
+
+test("what changed while the program was closed is unknown", async () => {
+  const { id, run } = await readingChat();
+  run.end();
+  await chats.settled();
+  chats = await chats.restart();
+  await chats.manager.getSnapshot(id);
+  expect(invalidated(id)).toEqual(["memory/context-invalidated revision-gap"]);
+  chats = await chats.restart();
+  await chats.manager.getSnapshot(id);
+  expect(invalidated(id)).toHaveLength(1);
+});
+
+test("memories kept for reference leave the chat with their permission", async () => {
+  const { id, run } = await readingChat();
+  await chats.manager.setSoftOnly(id, true);
+  await chats.manager.setSoftOnly(id, false);
+  expect(invalidated(id)).toEqual([]);
+  await chats.manager.setSoftOnly(id, true);
+  run.call("2", "get_node");
+  run.result("2", JSON.stringify({ node: { type: "node", id: "x", memoryRevision: 3 } }));
+  await chats.manager.setSoftOnly(id, false);
+  expect(invalidated(id)).toEqual(["memory/context-invalidated soft-only-off"]);
+});
+
+test("a reading that cannot be understood counts as touching everything", async () => {
+  const { id } = await readingChat("cut off {", "mcp__kestrilon__get_event");
+  chats.manager.onMemoryChanged(change(4, ["milk"]));
+  expect(invalidated(id)).toEqual(["memory/context-invalidated revision-gap"]);
+});
+
+test("the library hears what a run answered, wrote and read", async () => {
+  const notices: MemoryAnswerNotice[] = [];
+  chats.manager.setMemoryAnswerObserver((notice) => notices.push(notice));
+  const { id, run } = await readingChat();
+  const { cwd } = await chats.manager.header(id);
+  const report = (path: string) => {
+    run.call(path, "kestrilon/report_output");
+    run.result(path, JSON.stringify({ recorded: true, path }));
+  };
+  mkdirSync(join(cwd, "out"));
+  for (const name of ["out/tea.md", "old.md", "tea.pdf", "../outside.md"]) {
+    writeFileSync(join(cwd, name), "Green tea");
+    report(name);
+  }
+  writeFileSync(join(cwd, "long.txt"), "x".repeat(64_001));
+  symlinkSync("../outside.md", join(cwd, "link.md"));
+  utimesSync(join(cwd, "old.md"), 1000, 1000);
+  report("long.txt");
+  report("link.md");
+  run.reply("You drink tea.", "a");
+  run.reply("Every day.", "b");
+  run.end();
+  await chats.settled();
+  expect(notices).toEqual([
+    {
+      sessionId: id,
+      runId: run.runId,
+      status: "completed",
+      messageId: `${run.runId}:b`,
+      answerText: "You drink tea.\n\nEvery day.\n\n[产出: out/tea.md]\nGreen tea",
+      readNodeIds: ["tea"],
+      readEvidenceIds: ["ev-tea"],
+    },
+  ]);
+
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  chats.manager.setMemoryAnswerObserver(() => Promise.reject(new Error("closed")));
+  await chats.manager.startRun(id, "Again");
+  (await chats.agent.nextRun()).fail("no model");
+  await chats.settled();
+  expect(log).toHaveBeenCalledWith("[harness] memory answer observer failed:", expect.any(Error));
+  log.mockRestore();
+});
+
+function ask(run: ScriptedRun, id: string, name: string, input: unknown): void {
+  const request = { id, provider: "claude", name, kind: "tool", title: name, input };
+  run.emit({ type: "approval/asked", runId: run.runId, itemId: id, request } as EventBodyInput);
+}
+
+test("the user's consent holds for the call it was given for, however it is written", async () => {
+  const { id, run, auth } = await readingChat();
+  const tool = "update_asset";
+  const input = { nodeId: "tea", operation: "restrict", reason: "no", patch: {} };
+  const isAllowed = (asked: unknown) => auth.hasAuthorization({ tool, input: asked });
+  ask(run, "a1", "mcp__kestrilon__update_asset", { surplus: 1, ...input });
+  expect(isAllowed(input)).toBe("none");
+  await chats.manager.decide(id, "a1" as never, { behavior: "allow", scope: "once" });
+  expect(isAllowed({ ...input })).toBe("granted");
+  expect(isAllowed({ other: 1 })).toBe("none");
+  ask(run, "a2", "kestrilon/update_asset", { other: 1 });
+  await chats.manager.decide(id, "a2" as never, { behavior: "deny", scope: "once" });
+  expect(isAllowed({ other: 1 })).toBe("none");
+  ask(run, "a3", tool, {});
+  await chats.manager.decide(id, "a3" as never, { behavior: "allow", scope: "session" });
+  expect(isAllowed({ other: 1 })).toBe("granted");
+  expect(auth.hasAuthorization({ tool: "manage_memory", input: {} })).toBe("none");
+});
+
+test("the memory tools know the chat by its token, as it is at each call", async () => {
+  const { id, run, auth } = await readingChat();
+  const { token } = chats.agent.context!.memory;
+  expect(chats.manager.resolveMemoryToken(token)).toBe(auth);
+  expect(chats.manager.resolveMemoryToken("other")).toBeNull();
+  expect(auth.scopes()).toContain("memory.manage");
+  expect(auth.currentUserMessage()?.text).toBe("What do I drink?");
+  run.takeSteer("Tea, tea and tea; or tea.");
+  expect(auth.currentUserMessage()?.text).toMatch("Tea");
+  expect(auth.findUserText(" tea ").map(({ span }) => span)).toEqual([
+    [5, 8],
+    [13, 16],
+    [21, 24],
+  ]);
+  expect(auth.findUserText(" ")).toEqual([]);
+  expect(auth.ingestContext!()).toMatch(
+    /^会话「What do I drink\?」开始于 .*\n我: What do I drink\?\n我: Tea/,
+  );
+  expect(auth.cleanEngine!()).toEqual({
+    provider: "kestrilon",
+    model: null,
+    thinkingOptionId: null,
+  });
+  run.end();
+  await chats.settled();
+  expect(auth.currentUserMessage()).toBeNull();
+  await chats.manager.delete(id);
+  expect(chats.manager.resolveMemoryToken(token)).toBeNull();
+});
+
+test("an attachment is found by its id, name or place, in its own chat alone", async () => {
+  const { sessionId } = await chats.manager.createSession({ provider: "kestrilon" });
+  const bytes = Buffer.from("tea");
+  const attachment = await chats.attachments.put(sessionId, {
+    name: "a.txt",
+    mime: "text/plain",
+    bytes,
+  });
+  await chats.manager.startRun(sessionId, "", { attachments: [attachment] });
+  const { auth } = chats.agent.context!.memory;
+  const path = chats.attachments.path(sessionId, attachment);
+  for (const asked of [attachment.id, "a.txt", path]) {
+    expect(auth.resolveAttachment!(asked)).toMatchObject({
+      attachmentId: attachment.id,
+      path,
+      textPath: null,
+    });
+  }
+  expect(auth.resolveAttachment!("/etc/hosts")).toBeNull();
+});

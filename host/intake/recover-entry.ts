@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import { messages } from "#language";
 import {
+  archiveNameOf,
   blobPath,
   mimeOf,
   parseUpload,
@@ -48,7 +49,7 @@ export function recoverEntry(
     return { ...entry, audio: { ...original, headerTitle: headerTitleOf(store, sourceId) } };
   }
   if (uri && existsSync(blobPath(uri))) {
-    const read = readerOf(uri, uploadNameOf(source), source.mime ?? "");
+    const read = readerOf(uri, archiveNameOf(filename || basename(uri)), source.mime ?? "");
     const load = async () => (await originalText(read, filename)) ?? loadStored();
     return { ...entry, load };
   }
@@ -69,12 +70,6 @@ function storedText(store: SqliteStoreImpl, sourceId: string): string {
 function headerTitleOf(store: SqliteStoreImpl, sourceId: string): string | undefined {
   const [first] = store.chunks.listBySource(sourceId, { limit: 1 });
   return first && /^会话「(.*)」$/.exec(first.content.trim())?.[1];
-}
-
-/** A conversation out of an export is named by the archive, "#" and its own id. */
-function uploadNameOf({ originalFilename, uri }: SourceRecord): string {
-  const name = originalFilename || basename(uri ?? "");
-  return name.replace(/(\.(?:zip|json))#.*$/is, "$1");
 }
 
 async function originalText(

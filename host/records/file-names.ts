@@ -52,3 +52,8 @@ const MIME_BY_EXT: Record<string, string | undefined> = {
 export function mimeOf(name: string): string {
   return MIME_BY_EXT[extensionOf(name)] ?? "application/octet-stream";
 }
+
+/** The file that a record came in: a conversation out of an export is named by it, "#" and its own id. */
+export function archiveNameOf(name: string): string {
+  return name.replace(/(\.(?:zip|json))#.*$/is, "$1");
+}

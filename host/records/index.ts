@@ -15,7 +15,7 @@ export {
   formatLocal,
   localDate,
 } from "./conversation-text.ts";
-export { extensionOf, mimeOf, stemOf } from "./file-names.ts";
+export { archiveNameOf, extensionOf, mimeOf, stemOf } from "./file-names.ts";
 export { buildPreview, parseUpload, type UploadFile } from "./file-tasks.ts";
 export { pipelineMessages } from "./messages.ts";
 export {

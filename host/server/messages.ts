@@ -1,4 +1,4 @@
-import { defineMessages, plural } from "#language";
+import { defineMessages } from "#language";
 
 /** What the routes say to people. Other groups of routes may keep small tables of their own. */
 export const routeMessages = defineMessages(
@@ -62,42 +62,6 @@ export const routeMessages = defineMessages(
     manualTarget: "手填",
     aroundYear: (year: number) => `${year} 年前后`,
     uncategorized: "未归类",
-
-    media: {
-      conversation: "对话",
-      audio: "录音",
-      document: "文档",
-      image: "图片",
-      webpage: "网页",
-      other: "记录",
-    },
-    /** The processing bar of a record. */
-    steps: {
-      transcribe: "转写",
-      chunk: "分段",
-      extract: "抽取",
-      dictionary: "词典",
-      finish: "完成",
-      minutes: (n: number) => `${n} 分钟`,
-      notTranscribed: "没转写完",
-      transcribing: "转写中",
-      chunks: (n: number) => `${n} 段`,
-      chunking: "分段中",
-      notChunked: "没分完",
-      partial: (done: number, total: number) => `${done}/${total} 部分`,
-      running: "整理中",
-      queued: "排队中",
-      waiting: "等待配置模型",
-      failed: "整理失败",
-      cancelled: "已取消",
-      interrupted: "未完成",
-      produced: (knowledge: number, cognition: number) => `${knowledge} 知识 ${cognition} 认知`,
-      tableView: (rows: number) => `(只看了表头和前 ${rows} 行)`,
-      pendingDictionary: (n: number) => `本记录有 ${n} 项待澄清`,
-      noPending: "本记录无待澄清词条",
-      inMemory: "已入记忆",
-      waitDictionary: "等词典确认",
-    },
   },
   {
     notFound: "Not found",
@@ -162,41 +126,5 @@ export const routeMessages = defineMessages(
     manualTarget: "Manual",
     aroundYear: (year) => `Around ${year}`,
     uncategorized: "Uncategorized",
-
-    media: {
-      conversation: "Chat",
-      audio: "Recording",
-      document: "Document",
-      image: "Image",
-      webpage: "Web page",
-      other: "Record",
-    },
-    steps: {
-      transcribe: "Transcription",
-      chunk: "Segments",
-      extract: "Extraction",
-      dictionary: "Dictionary",
-      finish: "Done",
-      minutes: (n) => `${n} min`,
-      notTranscribed: "Incomplete",
-      transcribing: "Transcribing",
-      chunks: (n) => plural(n, "segment", "segments"),
-      chunking: "Segmenting",
-      notChunked: "Incomplete",
-      partial: (done, total) => `${done}/${total} parts`,
-      running: "Organizing",
-      queued: "Queued",
-      waiting: "Waiting for a model",
-      failed: "Failed",
-      cancelled: "Cancelled",
-      interrupted: "Incomplete",
-      produced: (knowledge, cognition) =>
-        `${knowledge} knowledge · ${plural(cognition, "insight", "insights")}`,
-      tableView: (rows) => ` (headers and first ${plural(rows, "row", "rows")} only)`,
-      pendingDictionary: (n) => `${plural(n, "term", "terms")} to clarify in this record`,
-      noPending: "No terms to clarify in this record",
-      inMemory: "Saved to memory",
-      waitDictionary: "Waiting for dictionary review",
-    },
   },
 );

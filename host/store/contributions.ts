@@ -234,6 +234,18 @@ export class SqliteContributionStore {
     return new Map(rows.map((row) => [row.source_id, row.nodes]));
   }
 
+  /** The nodes that a source supports at present, in the order in which it first spoke of them. */
+  nodeIdsOfSource(sourceId: string): string[] {
+    return this.#db
+      .prepare<{ node_id: string }>(
+        `SELECT memory_id AS node_id FROM memory_contributions
+         WHERE source_id = ? AND memory_kind = 'node' AND status IN ('active', 'provisional')
+         GROUP BY memory_id ORDER BY MIN(rowid)`,
+      )
+      .all(sourceId)
+      .map((row) => row.node_id);
+  }
+
   /** The edges that the topic graph's own linking still upholds. */
   graphLinkEdgeIds(): Set<string> {
     const rows = this.#db

@@ -22,7 +22,7 @@ export class EntityNames {
     this.#find = db.prepare(
       `SELECT ${KNOWN_NAME} FROM graph_nodes
        WHERE node_id IN (SELECT node_id FROM node_names WHERE name_key IN ${LISTED})
-       AND +asset_class = 'entity' AND +kind = ? AND +lifecycle_status <> 'superseded'
+       AND +asset_class = 'entity' AND kind = ifnull(?, kind) AND +lifecycle_status <> 'superseded'
        ORDER BY name, node_id LIMIT ?`,
     );
     this.#aliasTarget = db.prepare(
@@ -34,8 +34,8 @@ export class EntityNames {
     );
   }
 
-  /** The entities with one of these names or aliases, by name and id. */
-  called(names: readonly string[], kind: EntityKind, limit = 1000): KnownName[] {
+  /** The entities with one of these names or aliases, by name and id; of every kind when it is null. */
+  called(names: readonly string[], kind: EntityKind | null, limit = 1000): KnownName[] {
     return this.#find.all(JSON.stringify(names), kind, limit).map(toKnownName);
   }
 

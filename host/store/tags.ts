@@ -39,6 +39,12 @@ export class SqliteTagStore {
     return this.#db.prepare("SELECT * FROM tags ORDER BY name").all().map(TAGS.toRecord);
   }
 
+  /** The tag of exactly this name. */
+  find(name: string): TagRecord | null {
+    const row = this.#db.prepare("SELECT * FROM tags WHERE name = ?").get(name);
+    return row && TAGS.toRecord(row);
+  }
+
   /** The most touched first. Contacts before `since` don't count. */
   listWithHeat(since = "", limit = 50): TagUsage[] {
     const heat = `(SELECT COALESCE(SUM(contact_count), 0)

@@ -1,0 +1,65 @@
+import { Hono } from "hono";
+import { sourceRoutes } from "#api";
+import { messages } from "#language";
+import {
+  decodeSourceCursor,
+  encodeSourceCursor,
+  type SourceRecord,
+  type SqliteStoreImpl,
+} from "#store";
+import { bodyChunk, bodyPage, recordProgress, sourceDetail, sourceListItems } from "#views";
+import type { RequestState } from "../authentication.ts";
+import { badRequest, notFound } from "../http-error.ts";
+import { routeMessages } from "../messages.ts";
+import { mount } from "../mount.ts";
+
+/** The records that the user gave the library. */
+export const recordsApp = new Hono<RequestState>();
+
+mount(recordsApp, sourceRoutes.list, ({ store, query }) => {
+  const { limit, before, mediaType, kind, tag, q } = query;
+  if (before) checkCursor(before);
+  const wanted = tag ? store.tags.find(tag) : null;
+  if (tag && !wanted) return { items: [], nextCursor: null, total: 0 };
+  const filter = { mediaType, kind, query: q, ...(wanted && { tagIds: [wanted.tagId] }) };
+  const sources = store.sources.list({ ...filter, before, limit });
+  const last = sources.length === limit && sources.at(-1);
+  return {
+    items: sourceListItems(store, sources),
+    nextCursor: last ? encodeSourceCursor(last.capturedAt, last.sourceId) : null,
+    total: store.sources.count(filter),
+  };
+});
+
+mount(recordsApp, sourceRoutes.status, ({ store, body }) => recordProgress(store, body.sourceIds));
+
+mount(recordsApp, sourceRoutes.detail, ({ store, params, query }) =>
+  sourceDetail(store, recordOf(store, params.sourceId), query.bodyLimit),
+);
+
+mount(recordsApp, sourceRoutes.body, ({ store, params, query }) => {
+  const source = recordOf(store, params.sourceId);
+  const { chunkId, after, limit } = query;
+  if (chunkId) {
+    const chunk = bodyChunk(store, source, chunkId);
+    if (!chunk) throw notFound(messages(routeMessages).chunkNotInSource(chunkId));
+    return { items: [chunk], nextCursor: null };
+  }
+  const items = bodyPage(store, source, { after, limit });
+  const last = items.length === limit && items.at(-1);
+  return { items, nextCursor: last ? String(last.ordinal) : null };
+});
+
+function recordOf(store: SqliteStoreImpl, sourceId: string): SourceRecord {
+  const source = store.sources.get(sourceId);
+  if (!source) throw notFound(messages(routeMessages).sourceNotFound(sourceId));
+  return source;
+}
+
+function checkCursor(cursor: string): void {
+  try {
+    decodeSourceCursor(cursor);
+  } catch {
+    throw badRequest(messages(routeMessages).invalidRequest);
+  }
+}

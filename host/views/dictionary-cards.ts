@@ -1,0 +1,168 @@
+import type { DictionaryCandidate, DictionaryCard } from "#api";
+import {
+  dictionaryReview,
+  groupByTerm,
+  mergeCandidates,
+  type DictionaryReview,
+  type ReviewQuery,
+} from "#dictionary";
+import { messages } from "#language";
+import { sourceTitleOf } from "#reading";
+import type { DictionaryEntry, NodeRecord, ReviewOccurrence, SqliteStoreImpl } from "#store";
+import { normalizeName } from "#text";
+import type { EntityKind } from "#vocabulary";
+import { viewMessages } from "./messages.ts";
+
+const MOST_CANDIDATES = 4;
+
+/** The questions about words with their cards. */
+export function dictionaryQuestions(
+  store: SqliteStoreImpl,
+  query: ReviewQuery,
+  occurrences?: readonly ReviewOccurrence[],
+): DictionaryReview {
+  const cardOf = (rows: DictionaryEntry[]) => dictionaryCardFor(store, joined(rows));
+  return dictionaryReview(store, query, cardOf, occurrences);
+}
+
+/** All that a record asks about, also what was skipped there. */
+export function recordQuestions(
+  store: SqliteStoreImpl,
+  sourceId: string,
+  occurrences?: readonly ReviewOccurrence[],
+): DictionaryReview {
+  return dictionaryQuestions(store, { sourceId, state: "all", limit: 100 }, occurrences);
+}
+
+/** One card for each word among the entries, in the order in which the words first appear. */
+export function dictionaryCardsFor(
+  store: SqliteStoreImpl,
+  entries: readonly DictionaryEntry[],
+): DictionaryCard[] {
+  return groupByTerm(entries).map(({ rows }) => dictionaryCardFor(store, joined(rows)));
+}
+
+/** All entries of a word as one, which keeps the id of the first. */
+function joined(rows: readonly DictionaryEntry[]): DictionaryEntry {
+  const first = rows[0]!;
+  const firstFilled = (field: "scopeDomain" | "exampleSpan") =>
+    rows.map((row) => row[field].trim()).find(Boolean) ?? "";
+  const agree = rows.every(({ referentKind }) => referentKind === first.referentKind);
+  return {
+    ...first,
+    referentKind: agree ? first.referentKind : "unknown",
+    targetNodeId: rows.find(({ targetNodeId }) => targetNodeId)?.targetNodeId ?? null,
+    scopeDomain: firstFilled("scopeDomain"),
+    exampleSpan: firstFilled("exampleSpan"),
+    aliases: [...new Set(rows.flatMap(({ aliases }) => aliases))],
+    candidates: mergeCandidates(rows),
+  };
+}
+
+/** A word with what it may mean: what models proposed, then what the library knows by this name. */
+export function dictionaryCardFor(store: SqliteStoreImpl, entry: DictionaryEntry): DictionaryCard {
+  const { entryId, term, entryType, scopeDomain, exampleSpan, aliases, status } = entry;
+  return {
+    cardKind: "dictionary",
+    entryId,
+    term,
+    entryType,
+    scopeDomain,
+    exampleSpan,
+    aliases,
+    candidates: candidatesOf(store, entry),
+    status,
+    sources: [],
+    sourceId: entry.confirmedFrom,
+    createdAt: entry.createdAt,
+  };
+}
+
+function candidatesOf(store: SqliteStoreImpl, entry: DictionaryEntry): DictionaryCandidate[] {
+  const kind = wantedKind(entry);
+  const offered = [
+    ...proposedByModels(store, entry, kind),
+    ...entitiesCalled(store, entry.term, kind),
+    ...confirmedElsewhere(store, entry),
+  ];
+  const nodeIds = new Set<string>();
+  const names = new Set<string>();
+  const distinct = offered.filter(({ nodeId, name }) => {
+    const key = normalizeName(name);
+    if (!name.trim() || (nodeId && nodeIds.has(nodeId)) || names.has(key)) return false;
+    if (nodeId) nodeIds.add(nodeId);
+    names.add(key);
+    return true;
+  });
+  return distinct.slice(0, MOST_CANDIDATES);
+}
+
+/** The only kind of entity that the word can mean; null when it may be any. */
+function wantedKind({ status, referentKind }: DictionaryEntry): EntityKind | null {
+  if (status === "confirmed" || !referentKind || referentKind === "unknown") return null;
+  return referentKind;
+}
+
+function proposedByModels(
+  store: SqliteStoreImpl,
+  entry: DictionaryEntry,
+  kind: EntityKind | null,
+): DictionaryCandidate[] {
+  const candidates = mergeCandidates([entry]);
+  const nodes = store.graph.getNodes(candidates.flatMap(({ nodeId }) => nodeId ?? []));
+  const records = store.sources.getMany(candidates.flatMap(({ sourceIds }) => sourceIds));
+  return candidates.flatMap((candidate): DictionaryCandidate[] => {
+    const meaning = meaningOf(candidate, nodes.get(candidate.nodeId ?? ""), kind);
+    if (!meaning) return [];
+    const sources = candidate.sourceIds.map((sourceId) => ({
+      sourceId,
+      title: sourceTitleOf(records.get(sourceId)) ?? sourceId,
+    }));
+    return [{ ...meaning, hint: hintOf("model", candidate.reason), kind: "model", sources }];
+  });
+}
+
+/** Only entities are meanings of words: of another node that a model named, its own words stay. */
+function meaningOf(
+  { nodeId, label }: { nodeId: string | null; label: string },
+  node: NodeRecord | undefined,
+  kind: EntityKind | null,
+): Pick<DictionaryCandidate, "nodeId" | "name"> | null {
+  if (!nodeId) return { nodeId: null, name: label };
+  if (!node) return { nodeId, name: nodeId };
+  if (node.assetClass === "entity") {
+    return kind && node.kind !== kind ? null : { nodeId, name: node.name };
+  }
+  const isOwnName = label === nodeId || normalizeName(label) === normalizeName(node.name);
+  return isOwnName ? null : { nodeId: null, name: label };
+}
+
+function entitiesCalled(
+  store: SqliteStoreImpl,
+  term: string,
+  kind: EntityKind | null,
+): DictionaryCandidate[] {
+  return store.graph.names
+    .called([normalizeName(term)], kind)
+    .map(({ nodeId, name }) => inLibrary(nodeId, name));
+}
+
+/** What the user has said that the same word means in other places. */
+function confirmedElsewhere(store: SqliteStoreImpl, entry: DictionaryEntry): DictionaryCandidate[] {
+  return store.dictionary
+    .lookup(entry.term)
+    .flatMap(({ entryId, targetNodeId, scopeDomain }): DictionaryCandidate[] => {
+      if (entryId === entry.entryId || !targetNodeId) return [];
+      const node = store.graph.getNode(targetNodeId);
+      if (!node) return [inLibrary(null, targetNodeId, scopeDomain)];
+      return node.assetClass === "entity" ? [inLibrary(targetNodeId, node.name, scopeDomain)] : [];
+    });
+}
+
+function inLibrary(nodeId: string | null, name: string, reason = ""): DictionaryCandidate {
+  return { nodeId, name, hint: hintOf("library", reason), kind: "library", sources: [] };
+}
+
+function hintOf(key: "model" | "library", reason: string): string {
+  return [messages(viewMessages).hints[key], reason.trim()].filter(Boolean).join(" · ");
+}

@@ -1,0 +1,128 @@
+import type { SourceChunk, SourceDetail } from "#api";
+import { recordIntro } from "#extraction";
+import { TOMBSTONE } from "#managing";
+import { readTranscript, summaryOf, turnOffsetsOf } from "#records";
+import type { ChunkPage, ChunkRecord, SourceRecord, SqliteStoreImpl } from "#store";
+import { nodeKindLabel } from "#vocabulary";
+import { recordQuestions } from "./dictionary-cards.ts";
+import { toSourceListItem } from "./record-items.ts";
+import { LatestRuns } from "./record-status.ts";
+import { recordSteps } from "./record-steps.ts";
+
+/** A record's page, with the beginning of its text. */
+export function sourceDetail(
+  store: SqliteStoreImpl,
+  source: SourceRecord,
+  bodyLimit: number,
+): SourceDetail {
+  const { sourceId } = source;
+  const runs = new LatestRuns(store, [sourceId]);
+  const questions = recordQuestions(store, sourceId);
+  const assets = supportedNodes(store, sourceId);
+  const item = toSourceListItem(source, {
+    run: runs.of(sourceId),
+    windows: runs.windowsOf(sourceId),
+    tags: store.tags.listForSource(sourceId).map(({ name }) => name),
+    assetCount: assets.length,
+    pendingDictionaryCount: questions.pendingTotal,
+  });
+  return {
+    ...item,
+    userTitle: source.userTitle,
+    generatedTitle: source.generatedTitle,
+    titleHistory: source.titleHistory,
+    mime: source.mime,
+    hasOriginal: source.originStatus === "intact" && Boolean(source.uri),
+    contentHash: source.contentHash,
+    wordCount: source.wordCount,
+    docFormat: source.docFormat,
+    sensitiveFlags: source.sensitiveFlags,
+    steps: recordSteps({ source, item, assets }),
+    ...summaries(store, source),
+    dictionary: questions.items,
+    captures: store.sources
+      .listCaptures(sourceId)
+      .map(({ capturedAt, ingestVia, note }) => ({ capturedAt, ingestVia, note })),
+    assets,
+    memoryEvents: store.memory
+      .listBySourceRef(sourceId)
+      .map(({ eventId, title, occurredAt, subjectKind }) => {
+        return { eventId, title, occurredAt, subjectKind };
+      }),
+    body: bodyLimit > 0 ? bodyPage(store, source, { limit: bodyLimit }) : [],
+    bodyTotal: source.chunkCount,
+  };
+}
+
+/** The nodes that rest on the record at present. */
+function supportedNodes(store: SqliteStoreImpl, sourceId: string): SourceDetail["assets"] {
+  const nodeIds = store.contributions.nodeIdsOfSource(sourceId);
+  const nodes = store.graph.getNodes(nodeIds);
+  return nodeIds.flatMap((nodeId) => {
+    const node = nodes.get(nodeId);
+    if (!node) return [];
+    const { name, assetClass, kind, lifecycleStatus, candidateReason, provisional } = node;
+    const nodeKind = nodeKindLabel(assetClass, kind);
+    return [{ nodeId, name, nodeKind, lifecycleStatus, candidateReason, provisional }];
+  });
+}
+
+function summaries(
+  store: SqliteStoreImpl,
+  { sourceId, contentVersion, pipelineStats, wordCount }: SourceRecord,
+): Pick<SourceDetail, "summary" | "recordIntro"> {
+  const [first] = store.chunks.listBySource(sourceId, { contentVersion, limit: 1 });
+  const summary = summaryOf(pipelineStats) || (first?.summary ?? "");
+  const { recordIntro: written } = pipelineStats;
+  if (typeof written === "string") return { summary, recordIntro: written };
+  const length = wordCount ?? store.chunks.textLength(sourceId, contentVersion);
+  return { summary, recordIntro: recordIntro(summary, length) };
+}
+
+/** A stretch of the record's text as it is now. */
+export function bodyPage(
+  store: SqliteStoreImpl,
+  source: SourceRecord,
+  page: Pick<ChunkPage, "after" | "limit">,
+): SourceChunk[] {
+  const { sourceId, contentVersion } = source;
+  return toBody(store, source, store.chunks.listBySource(sourceId, { ...page, contentVersion }));
+}
+
+/** One chunk of the record's text as it is now, or null. */
+export function bodyChunk(
+  store: SqliteStoreImpl,
+  source: SourceRecord,
+  chunkId: string,
+): SourceChunk | null {
+  const chunk = store.chunks.get(chunkId);
+  if (chunk?.sourceId !== source.sourceId) return null;
+  if (chunk.contentVersion !== source.contentVersion) return null;
+  return toBody(store, source, [chunk])[0]!;
+}
+
+function toBody(
+  store: SqliteStoreImpl,
+  source: SourceRecord,
+  chunks: readonly ChunkRecord[],
+): SourceChunk[] {
+  const offsets = turnOffsets(store, source);
+  return chunks.map(({ chunkId, ordinal, content, createdAt }) => ({
+    chunkId,
+    ordinal,
+    content,
+    redacted: content.includes(TOMBSTONE),
+    createdAt,
+    offsetMs: offsets?.get(chunkId) ?? null,
+  }));
+}
+
+/** When each turn of a recorded conversation was spoken; null for every other record. */
+function turnOffsets(
+  store: SqliteStoreImpl,
+  { sourceId, mediaType, docFormat, uri }: SourceRecord,
+): Map<string, number> | null {
+  if (mediaType !== "audio" || docFormat !== "conversation_md" || !uri) return null;
+  const transcript = readTranscript(uri);
+  return transcript && turnOffsetsOf(transcript, store.chunks.listBySource(sourceId));
+}

@@ -118,6 +118,6 @@ test("a source is unfinished until its latest run is done", () => {
     runs.upsertWindow({ ...plannedWindow, runId, idx, status });
   }
   expect(runs.countWindows([runId, "done: done"])).toEqual(
-    new Map([[runId, { done: 2, published: 1, failed: 0, total: 3 }]]),
+    new Map([[runId, { done: 2, published: 1, failed: 1, total: 3 }]]),
   );
 });

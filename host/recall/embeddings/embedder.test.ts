@@ -1,0 +1,111 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { openTestStore } from "#store";
+import { putSmallModel, smallModelFiles } from "#test/small-model";
+import { createLocalEmbedder, type LocalEmbedder } from "./embedder.ts";
+import { cosineSimilarity, embedSemanticMembers, type MemberText } from "./member-vectors.ts";
+
+const cacheDir = mkdtempSync(join(tmpdir(), "embedder-"));
+const options = { cacheDir, files: smallModelFiles(), allowDownload: false };
+let embedder: LocalEmbedder;
+
+beforeAll(() => {
+  putSmallModel(cacheDir);
+  embedder = createLocalEmbedder(options);
+});
+
+afterAll(async () => {
+  await embedder.close();
+  rmSync(cacheDir, { recursive: true });
+});
+
+test("texts of one meaning are near to each other, whatever their words", async () => {
+  const [kiln, furnace, ocean] = await embedder.embed(["kiln", "Furnace", "the ocean"]);
+  expect(cosineSimilarity(kiln!, furnace!)).toBeGreaterThan(0.9);
+  expect(cosineSimilarity(kiln!, ocean!)).toBeLessThan(0.1);
+  expect(Math.hypot(...kiln!)).toBeCloseTo(1);
+  expect(kiln).toHaveLength(384);
+});
+
+test("what is beyond the model's limit counts in a passage only", async () => {
+  const text = `${"kiln ".repeat(200)}. The sea. The sea.`;
+  const [sea] = await embedder.embed(["the sea"]);
+  const [whole] = await embedder.embed([text]);
+  const [pieces, short] = await embedder.embedPassages([text, "kiln"]);
+  const nearest = Math.max(...pieces!.map((piece) => cosineSimilarity(piece, sea!)));
+  expect(cosineSimilarity(whole!, sea!)).toBeLessThan(0.1);
+  expect(nearest).toBeGreaterThan(0.9);
+  // The halves of the long sentence, and once the one that comes twice.
+  expect([pieces!.length, short!.length]).toEqual([3, 1]);
+});
+
+test("a question comes before passages that are being read", async () => {
+  const answered: string[] = [];
+  const passage = Array.from({ length: 600 }, (_, n) => `Rain ${n}. `).join("");
+  const passages = embedder.embedPassages([passage, passage]).then(() => answered.push("passages"));
+  const question = embedder.embedPassages(["sea"], { urgent: true });
+  await Promise.all([passages, question.then(() => answered.push("question"))]);
+  expect(answered).toEqual(["question", "passages"]);
+});
+
+test("a text that can't be read fails alone, too many at once fail before anything is read", async () => {
+  const good = embedder.embed(["rain"]);
+  await expect(embedder.embed(["hm"])).rejects.toThrow("embedding_inference_failed");
+  await expect(embedder.embed(["x".repeat(8193)])).rejects.toThrow("embedding_inference_failed");
+  await expect(embedder.embed(Array(9).fill("a"))).rejects.toThrow("embedding_batch_limit");
+  expect(await good).toHaveLength(1);
+  expect(await embedder.embed([])).toEqual([]);
+});
+
+test("a closed embedder fails what it still had to do, and a broken model is no endless wait", async () => {
+  const closing = createLocalEmbedder(options);
+  await closing.warm();
+  const unanswered = closing.embed(["rain"]).catch((error: Error) => error.message);
+  await new Promise(setImmediate);
+  await closing.close();
+  expect(await unanswered).toBe("embedding_worker_stopped");
+  await expect(closing.embed(["rain"])).rejects.toThrow("embedding_closed");
+
+  const broken = createLocalEmbedder({ ...options, workerPath: "./nothing-here.mjs" });
+  onTestFinished(() => broken.close());
+  await expect(broken.warm()).rejects.toThrow("embedding_worker_stopped");
+});
+
+function member(id: string, text: string, contentVersion = "1"): MemberText {
+  return { ref: { kind: "node", id }, text, contentVersion, policyVersion: "p" };
+}
+
+test("a member is embedded again only when its text or version has changed", async () => {
+  const store = openTestStore();
+  const texts: string[] = [];
+  const counting = {
+    embed: (batch: readonly string[]) => {
+      texts.push(...batch);
+      return embedder.embed(batch);
+    },
+  };
+  const members = ["rain", "sea", "kiln", "bike", "doctor"].map((text) => member(text, text));
+  const progress: number[][] = [];
+  const onBatch = (...step: number[]) => progress.push(step);
+  const first = await embedSemanticMembers(store, members, counting, { onBatch });
+  expect(progress).toEqual([
+    [4, 5],
+    [5, 5],
+  ]);
+  texts.length = 0;
+  const changed = [
+    ...members.slice(0, 3),
+    member("bike", "bicycle"),
+    member("doctor", "doctor", "2"),
+  ];
+  const second = await embedSemanticMembers(store, changed, counting);
+  expect(texts).toEqual(["bicycle", "doctor"]);
+  expect(cosineSimilarity(first.get("node:sea")!, second.get("node:sea")!)).toBeCloseTo(1);
+
+  const stale = embedSemanticMembers(store, [member("a", "rain")], embedder, {
+    isCurrent: () => false,
+  });
+  await expect(stale).rejects.toThrow("embedding_input_changed");
+});

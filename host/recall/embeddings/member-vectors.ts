@@ -1,0 +1,103 @@
+import { createHash } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
+import { nowIso, type CachedEmbedding, type SqliteStoreImpl } from "#store";
+import type { LocalEmbedder } from "./embedder.ts";
+import { EMBEDDING_DIMENSIONS, EMBEDDING_MODEL_ID, EMBEDDING_REVISION } from "./model.ts";
+
+/** A node or event whose text is to be compared with others. */
+export type MemberText = {
+  ref: { kind: "node" | "event"; id: string };
+  text: string;
+  /** Of what the text was made from, and of the rules by which it was chosen. */
+  contentVersion: string;
+  policyVersion: string;
+};
+
+export type MemberVectorOptions = {
+  /** Asked after every batch: false ends the work, since the texts are out of date. */
+  isCurrent?: () => boolean;
+  /** How many of the missing vectors are there now. */
+  onBatch?: (done: number, total: number) => void;
+  now?: string;
+};
+
+const BATCH = 4;
+
+/** The vector of every member by `kind:id`, from the library or computed and kept there. */
+export async function embedSemanticMembers(
+  store: SqliteStoreImpl,
+  members: readonly MemberText[],
+  embedder: Pick<LocalEmbedder, "embed">,
+  { isCurrent = () => true, onBatch, now = nowIso() }: MemberVectorOptions = {},
+): Promise<Map<string, ArrayLike<number>>> {
+  const wanted = members.map((member) => ({ member, row: rowWithoutVector(member, now) }));
+  const cached = store.embeddings.getMany(wanted.map(({ row }) => row.cacheKey));
+  const vectors = new Map<string, ArrayLike<number>>();
+  const missing = wanted.filter(({ member: { ref }, row }) => {
+    const found = cached.get(row.cacheKey);
+    if (found?.dimensions !== EMBEDDING_DIMENSIONS) return true;
+    vectors.set(`${ref.kind}:${ref.id}`, found.vector);
+    return false;
+  });
+  for (let done = 0; done < missing.length;) {
+    const batch = missing.slice(done, done + BATCH);
+    const computed = await embedder.embed(batch.map(({ member }) => member.text));
+    if (!isCurrent()) throw new Error("embedding_input_changed");
+    if (computed.length !== batch.length || !computed.every(isUsable)) {
+      throw new Error("embedding_invalid_vector");
+    }
+    store.embeddings.putMany(
+      batch.map(({ row }, index) => ({ ...row, vector: Array.from(computed[index]!) })),
+    );
+    for (const [index, { member }] of batch.entries()) {
+      vectors.set(`${member.ref.kind}:${member.ref.id}`, computed[index]!);
+    }
+    done += batch.length;
+    onBatch?.(done, missing.length);
+    await setImmediate();
+  }
+  return vectors;
+}
+
+/** The cosine of the angle between two vectors: 1 for the same direction, 0 when one has none. */
+export function cosineSimilarity(a: ArrayLike<number>, b: ArrayLike<number>): number {
+  if (a.length === 0 || a.length !== b.length) throw new Error("embedding_dimensions");
+  let product = 0;
+  let squaresOfA = 0;
+  let squaresOfB = 0;
+  for (let at = 0; at < a.length; at++) {
+    product += a[at]! * b[at]!;
+    squaresOfA += a[at]! ** 2;
+    squaresOfB += b[at]! ** 2;
+  }
+  if (squaresOfA === 0 || squaresOfB === 0) return 0;
+  return Math.max(-1, Math.min(1, product / Math.sqrt(squaresOfA * squaresOfB)));
+}
+
+/** The key holds everything that the vector depends on, so a row that is found is the right one. */
+function rowWithoutVector(member: MemberText, createdAt: string): Omit<CachedEmbedding, "vector"> {
+  const { ref, text, contentVersion, policyVersion } = member;
+  const textHash = sha256(text);
+  const parts = [EMBEDDING_MODEL_ID, EMBEDDING_REVISION, ref.kind, ref.id];
+  return {
+    cacheKey: sha256(JSON.stringify([...parts, contentVersion, policyVersion, textHash])),
+    modelId: EMBEDDING_MODEL_ID,
+    modelRevision: EMBEDDING_REVISION,
+    contentKind: ref.kind,
+    contentId: ref.id,
+    contentVersion,
+    policyVersion,
+    textHash,
+    dimensions: EMBEDDING_DIMENSIONS,
+    createdAt,
+  };
+}
+
+function sha256(text: string): string {
+  return createHash("sha256").update(text, "utf8").digest("hex");
+}
+
+function isUsable(vector: Float32Array): boolean {
+  const isFinite = vector.every(Number.isFinite);
+  return vector.length === EMBEDDING_DIMENSIONS && isFinite && vector.some((value) => value !== 0);
+}

@@ -1,0 +1,153 @@
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { putSmallModel, smallModel, smallModelFiles } from "#test/small-model";
+import { EMBEDDING_MODEL_REVISION, modelFiles } from "./model.ts";
+import { prepareEmbeddingAssets } from "./model-folder.ts";
+
+const files = Object.entries(smallModel());
+const names = files.map(([name]) => name).toSorted();
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
+
+function cacheFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "model-folder-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
+
+type Answer = (response: ServerResponse, bytes: Uint8Array) => void;
+const whole: Answer = (response, bytes) => response.end(bytes);
+
+/** A hub on this computer with the small model's files. */
+async function startHub(answer = whole) {
+  const requests: string[] = [];
+  const server = createServer(({ url = "" }, response) => {
+    requests.push(url.slice(1));
+    answer(response, new Map<string, Uint8Array>(files).get(url.slice(1))!);
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  const { port } = server.address() as AddressInfo;
+  return { requests, files: smallModelFiles(`http://127.0.0.1:${port}`) };
+}
+
+test("what is there and whole is kept, what is damaged is fetched again", async () => {
+  const cacheDir = cacheFolder();
+  const hub = await startHub();
+  putSmallModel(cacheDir);
+  const tokenizer = join(cacheDir, EMBEDDING_MODEL_REVISION, "tokenizer.json");
+  const sound = readFileSync(tokenizer);
+  writeFileSync(tokenizer, sound.toReversed());
+  const folder = await prepareEmbeddingAssets(cacheDir, hub);
+  expect(hub.requests).toEqual(["tokenizer.json"]);
+  expect(readFileSync(tokenizer)).toEqual(sound);
+  expect(readdirSync(folder).toSorted()).toEqual(names);
+});
+
+test("an older cache is copied and stays; without a download nothing else is done", async () => {
+  const [cacheDir, old, empty] = [cacheFolder(), cacheFolder(), cacheFolder()];
+  putSmallModel(old);
+  const options = { files: smallModelFiles(), allowDownload: false };
+  await expect(prepareEmbeddingAssets(cacheDir, options)).rejects.toThrow(
+    "embedding_assets_unavailable",
+  );
+  const folder = await prepareEmbeddingAssets(cacheDir, {
+    ...options,
+    legacyCacheDirs: [empty, cacheDir, old],
+  });
+  expect(readdirSync(folder).toSorted()).toEqual(names);
+  expect(readdirSync(join(old, EMBEDDING_MODEL_REVISION)).toSorted()).toEqual(names);
+  const { mode } = statSync(join(folder, "model.onnx"));
+  expect(process.platform === "win32" || (mode & 0o777) === 0o600).toBe(true);
+});
+
+test.each<[string, Answer]>([
+  ["embedding_asset_download:404", (response) => response.writeHead(404).end()],
+  ["embedding_asset_size", (response, bytes) => response.end(Buffer.concat([bytes, bytes]))],
+  ["embedding_asset_checksum", (response, bytes) => response.end(bytes.toReversed())],
+  ["embedding_asset_checksum", (response, bytes) => response.end(bytes.subarray(1))],
+])("a download that goes wrong says %s and leaves nothing behind", async (error, answer) => {
+  const cacheDir = cacheFolder();
+  const hub = await startHub(answer);
+  await expect(prepareEmbeddingAssets(cacheDir, hub)).rejects.toThrow(error);
+  expect(readdirSync(join(cacheDir, EMBEDDING_MODEL_REVISION))).toEqual([]);
+});
+
+test("callers of one folder share the download; who gives up doesn't disturb the others", async () => {
+  const cacheDir = cacheFolder();
+  const asked = Promise.withResolvers<() => void>();
+  const hub = await startHub((response, bytes) => {
+    if (hub.requests.length > 1) response.end(bytes);
+    else asked.resolve(() => response.end(bytes));
+  });
+  const leaving = new AbortController();
+  const first = prepareEmbeddingAssets(cacheDir, { ...hub, signal: leaving.signal });
+  const second = prepareEmbeddingAssets(cacheDir, hub);
+  const answer = await asked.promise;
+  leaving.abort(new Error("closed"));
+  await expect(first).rejects.toThrow("closed");
+  answer();
+  expect(readdirSync(await second).toSorted()).toEqual(names);
+  expect(hub.requests.toSorted()).toEqual(names);
+});
+
+test("a slow download may take as long as it likes, a silent one ends", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const cacheDir = cacheFolder();
+  const responses: ServerResponse[] = [];
+  const hub = await startHub((response, bytes) => {
+    responses.push(response);
+    response.write(bytes.subarray(0, 100));
+  });
+  const [name, bytes] = files[0]!;
+  const size = () => {
+    const folder = join(cacheDir, EMBEDDING_MODEL_REVISION);
+    const [part] = existsSync(folder) ? readdirSync(folder) : [];
+    return part?.startsWith(name) ? statSync(join(folder, part)).size : 0;
+  };
+  const prepared = prepareEmbeddingAssets(cacheDir, hub);
+  const ended = prepared.catch((error: Error) => error.message);
+  for (let sent = 100; sent <= 300; sent += 100) {
+    while (size() < sent) await nextTurn();
+    vi.advanceTimersByTime(299_000);
+    responses[0]!.write(bytes.subarray(sent, sent + 100));
+  }
+  while (size() < 400) await nextTurn();
+  vi.advanceTimersByTime(300_000);
+  expect(await ended).toBe("embedding_asset_timeout");
+});
+
+test("the files come from the hub or, if so set, from its mirror", () => {
+  const [model] = modelFiles();
+  expect(new URL(model!.url).pathname).toBe(
+    "/sentence-transformers/paraphrase-multilingual-MiniLM-L12-v2/resolve/e8f8c211226b894fcb81acc59f3b34ba3efd5f42/onnx/model_qint8_arm64.onnx",
+  );
+  vi.stubEnv("KESTRILON_EMBEDDING_SOURCE", "modelscope");
+  const { pathname, searchParams } = new URL(modelFiles()[0]!.url);
+  expect(pathname).toBe(
+    "/api/v1/models/sentence-transformers/paraphrase-multilingual-MiniLM-L12-v2/repo",
+  );
+  expect(Object.fromEntries(searchParams)).toEqual({
+    Revision: "3d26be06a662164d54f7ffe720321c69d67b3766",
+    FilePath: "onnx/model_qint8_arm64.onnx",
+  });
+});

@@ -1,0 +1,126 @@
+import { randomUUID } from "node:crypto";
+import { constants } from "node:fs";
+import { chmod, copyFile, mkdir, rename, rm } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { isWhole } from "./check-file.ts";
+import { download } from "./download.ts";
+import { EMBEDDING_MODEL_REVISION, modelFiles, type ModelFile } from "./model.ts";
+
+export type PrepareOptions = {
+  /** False: only what is on this computer already. */
+  allowDownload?: boolean;
+  /** Older cache folders: their files are copied before anything is downloaded. */
+  legacyCacheDirs?: readonly string[];
+  signal?: AbortSignal | undefined;
+  files?: readonly ModelFile[];
+};
+
+type Preparation = { result: Promise<string>; abort: AbortController; callers: number };
+
+const running = new Map<string, Preparation>();
+
+/** Where the model's files are kept for the library with this database file. */
+export function embeddingCacheDirectory(storePath: string): string {
+  return (
+    process.env["KESTRILON_EMBEDDING_CACHE_DIR"] ||
+    join(dirname(storePath), "models", "semantic-embedding")
+  );
+}
+
+/**
+ * Resolves to the folder with the model's files once all of them are there and whole. Callers of the
+ * same folder share the work; it goes on until the last of them has given up.
+ */
+export async function prepareEmbeddingAssets(
+  cacheDir: string,
+  options: PrepareOptions = {},
+): Promise<string> {
+  const { signal, allowDownload = true } = options;
+  signal?.throwIfAborted();
+  const folder = join(resolve(cacheDir), EMBEDDING_MODEL_REVISION);
+  const key = JSON.stringify([folder, allowDownload]);
+  let preparation = running.get(key);
+  if (!preparation || preparation.abort.signal.aborted) {
+    preparation = start(folder, options);
+    running.set(key, preparation);
+    const forget = () => {
+      if (running.get(key) === preparation) running.delete(key);
+    };
+    preparation.result.then(forget, forget);
+  }
+  preparation.callers++;
+  try {
+    return await untilAborted(preparation.result, signal);
+  } finally {
+    if (--preparation.callers === 0) preparation.abort.abort();
+  }
+}
+
+function start(folder: string, options: PrepareOptions): Preparation {
+  const abort = new AbortController();
+  return { result: fillFolder(folder, options, abort.signal), abort, callers: 0 };
+}
+
+async function untilAborted<T>(result: Promise<T>, signal?: AbortSignal): Promise<T> {
+  if (!signal) return result;
+  const { promise: aborted, reject } = Promise.withResolvers<never>();
+  const stop = () => reject(signal.reason as Error);
+  signal.addEventListener("abort", stop);
+  try {
+    return await Promise.race([result, aborted]);
+  } finally {
+    signal.removeEventListener("abort", stop);
+  }
+}
+
+async function fillFolder(
+  folder: string,
+  { allowDownload = true, legacyCacheDirs = [], files = modelFiles() }: PrepareOptions,
+  signal: AbortSignal,
+): Promise<string> {
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await chmod(folder, 0o700);
+  const oldFolders = legacyCacheDirs
+    .map((cacheDir) => join(resolve(cacheDir), EMBEDDING_MODEL_REVISION))
+    .filter((old) => old !== folder);
+  for (const file of files) {
+    signal.throwIfAborted();
+    const path = join(folder, file.name);
+    if (await isWhole(path, file)) {
+      await chmod(path, 0o600);
+    } else if (!(await copyOld(file, path, oldFolders))) {
+      if (!allowDownload) throw new Error("embedding_assets_unavailable");
+      await putInPlace(file, path, (temporary) => download(file, temporary, signal));
+    }
+  }
+  return folder;
+}
+
+async function copyOld(file: ModelFile, path: string, folders: string[]): Promise<boolean> {
+  for (const folder of folders) {
+    const old = join(folder, file.name);
+    if (!(await isWhole(old, file))) continue;
+    await putInPlace(file, path, (temporary) =>
+      copyFile(old, temporary, constants.COPYFILE_FICLONE),
+    );
+    return true;
+  }
+  return false;
+}
+
+/** A file appears under its name only when it is whole. */
+async function putInPlace(
+  file: ModelFile,
+  path: string,
+  write: (temporary: string) => Promise<void>,
+): Promise<void> {
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  try {
+    await write(temporary);
+    if (!(await isWhole(temporary, file))) throw new Error("embedding_asset_checksum");
+    await chmod(temporary, 0o600);
+    await rename(temporary, path);
+  } finally {
+    await rm(temporary, { force: true });
+  }
+}

@@ -1,0 +1,32 @@
+const sentences = new Intl.Segmenter("zh", { granularity: "sentence" });
+const PAUSE = /[\s。！？.!?；;]/u;
+
+/**
+ * Cuts a text into pieces of at most so many tokens: sentences, and halves of those that are too long.
+ * Joined they are the whole text again.
+ */
+export function splitToTokenLimit(
+  text: string,
+  countTokens: (text: string) => number,
+  limit = 128,
+): string[] {
+  if (!text) return [];
+  if (countTokens(text) <= limit) return [text];
+  const parts = Array.from(sentences.segment(text), ({ segment }) => segment);
+  return (parts.length > 1 ? parts : halves(text)).flatMap((part) =>
+    splitToTokenLimit(part, countTokens, limit),
+  );
+}
+
+/** Two pieces, cut behind the last pause before the middle unless that is far away. */
+function halves(sentence: string): string[] {
+  const characters = Array.from(sentence);
+  if (characters.length < 2) throw new Error("embedding_token_limit");
+  const middle = Math.floor(characters.length / 2);
+  const earliest = Math.floor(middle / 2);
+  const pause = characters.findLastIndex(
+    (character, at) => at <= middle && at >= earliest && PAUSE.test(character),
+  );
+  const cut = pause < 0 ? middle : Math.min(pause + 1, characters.length - 1);
+  return [characters.slice(0, cut).join(""), characters.slice(cut).join("")];
+}

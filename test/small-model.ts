@@ -1,0 +1,114 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { EMBEDDING_DIMENSIONS, EMBEDDING_MODEL_REVISION, type ModelFile } from "#recall";
+import { onnxModel } from "./onnx-model.ts";
+
+/** Words of one list mean the same to the small model, those of two have nothing in common. */
+const MEANINGS = [
+  ["kiln", "furnace", "窑"],
+  ["pottery", "ceramics", "陶器"],
+  ["sea", "ocean", "海"],
+  ["doctor", "physician", "医生"],
+  ["bicycle", "bike", "自行车"],
+  ["rain", "drizzle", "雨"],
+];
+/** A text of these words alone has no meaning: the model can't turn it into a vector. */
+const MEANINGLESS = ["<pad>", "<s>", "</s>", "hm"];
+const VOCABULARY_SIZE = 64;
+
+/** The files of a sentence model that knows a few words; any other word is the same to it. */
+export function smallModel(): Record<
+  "model.onnx" | "tokenizer.json" | "tokenizer_config.json",
+  Uint8Array
+> {
+  const words = ["<unk>", ...MEANINGS.flat()];
+  const vocabulary = Object.fromEntries([...MEANINGLESS, ...words].map((word, id) => [word, id]));
+  const table = new Float32Array(VOCABULARY_SIZE * EMBEDDING_DIMENSIONS);
+  for (const word of words) {
+    const axis = MEANINGS.findIndex((meaning) => meaning.includes(word)) + 1;
+    // Not quite the same, so that the word itself is nearer than another for it.
+    table[vocabulary[word]! * EMBEDDING_DIMENSIONS + axis] = 1;
+    table[vocabulary[word]! * EMBEDDING_DIMENSIONS + 100 + vocabulary[word]!] = 0.1;
+  }
+  return {
+    "model.onnx": onnxModel({
+      inputs: [{ name: "input_ids", type: "int64", shape: ["texts", "tokens"] }],
+      outputs: [
+        {
+          name: "last_hidden_state",
+          type: "float",
+          shape: ["texts", "tokens", EMBEDDING_DIMENSIONS],
+        },
+      ],
+      operators: [
+        { type: "Gather", inputs: ["table", "input_ids"], outputs: ["last_hidden_state"] },
+      ],
+      weights: [
+        {
+          name: "table",
+          type: "float",
+          shape: [VOCABULARY_SIZE, EMBEDDING_DIMENSIONS],
+          data: table,
+        },
+      ],
+    }),
+    "tokenizer.json": json(tokenizer(vocabulary)),
+    "tokenizer_config.json": json({ pad_token: "<pad>", unk_token: "<unk>" }),
+  };
+}
+
+/** The same as files of a model folder, to be fetched from below this address. */
+export function smallModelFiles(address = "http://127.0.0.1:9"): ModelFile[] {
+  return Object.entries(smallModel()).map(([name, bytes]) => ({
+    name,
+    size: bytes.length,
+    digest: createHash("sha256").update(bytes).digest("hex"),
+    digestOf: "content",
+    url: `${address}/${name}`,
+  }));
+}
+
+/** Puts the small model where a cache folder holds the real one. */
+export function putSmallModel(cacheDir: string): void {
+  const folder = join(cacheDir, EMBEDDING_MODEL_REVISION);
+  mkdirSync(folder, { recursive: true });
+  for (const [name, bytes] of Object.entries(smallModel()))
+    writeFileSync(join(folder, name), bytes);
+}
+
+function tokenizer(vocabulary: Record<string, number>) {
+  const framed = [
+    { SpecialToken: { id: "<s>", type_id: 0 } },
+    { Sequence: { id: "A", type_id: 0 } },
+    { SpecialToken: { id: "</s>", type_id: 0 } },
+  ];
+  return {
+    version: "1.0",
+    added_tokens: ["<pad>", "<s>", "</s>", "<unk>"].map((content) => ({
+      id: vocabulary[content],
+      content,
+      special: true,
+      single_word: false,
+      lstrip: false,
+      rstrip: false,
+      normalized: false,
+    })),
+    normalizer: { type: "Lowercase" },
+    pre_tokenizer: { type: "Whitespace" },
+    post_processor: {
+      type: "TemplateProcessing",
+      single: framed,
+      pair: framed,
+      special_tokens: Object.fromEntries(
+        ["<s>", "</s>"].map((id) => [id, { id, ids: [vocabulary[id]], tokens: [id] }]),
+      ),
+    },
+    decoder: null,
+    model: { type: "WordLevel", vocab: vocabulary, unk_token: "<unk>" },
+  };
+}
+
+function json(value: unknown): Uint8Array {
+  return new TextEncoder().encode(JSON.stringify(value));
+}

@@ -7,6 +7,7 @@ import { routeMessages } from "./messages.ts";
 import { healthApp } from "./routes/health.ts";
 import { ingestApp } from "./routes/ingest.ts";
 import { mcpApp } from "./routes/mcp.ts";
+import { originalsApp } from "./routes/originals.ts";
 import { recordsApp } from "./routes/records.ts";
 import { retryApp } from "./routes/retry.ts";
 import { uploadApp } from "./routes/upload.ts";
@@ -18,7 +19,8 @@ export function createApp(): Hono<RequestState> {
   app.route("/", mcpApp);
   app.use("/api/*", requireAuth);
 
-  for (const group of [ingestApp, uploadApp, retryApp, recordsApp]) app.route("/", group);
+  for (const group of [ingestApp, uploadApp, retryApp, recordsApp, originalsApp])
+    app.route("/", group);
 
   app.notFound((c) => {
     const { method, path } = c.req;

@@ -1,7 +1,6 @@
-import { createHash, timingSafeEqual } from "node:crypto";
 import type { MiddlewareHandler } from "hono";
 import type { ErrorBody } from "#api";
-import { config } from "#configuration";
+import { config, isSameSecret } from "#configuration";
 import { messages } from "#language";
 import { errorAnswer } from "./http-error.ts";
 import { routeMessages } from "./messages.ts";
@@ -18,14 +17,11 @@ export function bearerToken(header: string | null | undefined): string | null {
   return /^bearer\s+(.*)$/is.exec(header ?? "")?.[1]?.trim() || null;
 }
 
-/** Compares with the token of this run of the program, in a time that tells nothing about it. */
+/** Compares with the token of this run of the program. */
 export function checkLocalToken(given: string | null | undefined): TokenVerdict {
   if (!given) return "missing_token";
-  const expected = config.KESTRILON_LOCAL_TOKEN;
-  return expected && timingSafeEqual(digest(given), digest(expected)) ? "ok" : "invalid_token";
+  return isSameSecret(given, config.KESTRILON_LOCAL_TOKEN) ? "ok" : "invalid_token";
 }
-
-const digest = (token: string) => createHash("sha256").update(token).digest();
 
 /** What a request without a right token is told. */
 export function tokenErrorBody(verdict: Exclude<TokenVerdict, "ok">): ErrorBody {

@@ -26,11 +26,12 @@ export type RecordFacts = {
 export function sourceListItems(
   store: SqliteStoreImpl,
   sources: readonly SourceRecord[],
+  options: { withoutAssets?: boolean } = {},
 ): SourceListItem[] {
   const sourceIds = sources.map(({ sourceId }) => sourceId);
   const runs = new LatestRuns(store, sourceIds);
   const tags = store.tags.listForSources(sourceIds);
-  const assets = store.contributions.countNodesBySource(sourceIds);
+  const assets = store.contributions.countNodesBySource(options.withoutAssets ? [] : sourceIds);
   const questions = store.dictionary.countPendingBySources();
   return sources.map((source) => {
     const { sourceId } = source;

@@ -7,7 +7,14 @@ import {
   type SourceRecord,
   type SqliteStoreImpl,
 } from "#store";
-import { bodyChunk, bodyPage, recordProgress, sourceDetail, sourceListItems } from "#views";
+import {
+  bodyChunk,
+  bodyPage,
+  recordActivity,
+  recordProgress,
+  sourceDetail,
+  sourceListItems,
+} from "#views";
 import type { RequestState } from "../authentication.ts";
 import { badRequest, notFound } from "../http-error.ts";
 import { routeMessages } from "../messages.ts";
@@ -31,6 +38,8 @@ mount(recordsApp, sourceRoutes.list, ({ store, query }) => {
   };
 });
 
+mount(recordsApp, sourceRoutes.activity, ({ store, query }) => recordActivity(store, query.limit));
+
 mount(recordsApp, sourceRoutes.status, ({ store, body }) => recordProgress(store, body.sourceIds));
 
 mount(recordsApp, sourceRoutes.detail, ({ store, params, query }) =>
@@ -50,7 +59,18 @@ mount(recordsApp, sourceRoutes.body, ({ store, params, query }) => {
   return { items, nextCursor: last ? String(last.ordinal) : null };
 });
 
-function recordOf(store: SqliteStoreImpl, sourceId: string): SourceRecord {
+mount(recordsApp, sourceRoutes.rename, ({ store, params, body }) => {
+  const { sourceId } = recordOf(store, params.sourceId);
+  store.transaction(() => {
+    if (body.title !== undefined) store.sources.rename(sourceId, body.title, "user");
+    if (!body.tags) return;
+    const tagIds = store.tags.ensure(body.tags).map(({ tagId }) => tagId);
+    store.tags.setForSource(sourceId, tagIds, "user");
+  });
+  return { ok: true };
+});
+
+export function recordOf(store: SqliteStoreImpl, sourceId: string): SourceRecord {
   const source = store.sources.get(sourceId);
   if (!source) throw notFound(messages(routeMessages).sourceNotFound(sourceId));
   return source;

@@ -1,9 +1,9 @@
 import { stat } from "node:fs/promises";
+import { fileAnswer } from "#configuration";
 import type { AttachmentUploadResult, SessionId } from "#harness";
 import { messages } from "#language";
 import type { AttachmentStore } from "../attachment-store.ts";
 import { httpText, Refusal } from "./answers.ts";
-import { fileAnswer } from "./file-answer.ts";
 
 /** Stores every file of a form, whatever its field. */
 export async function storeUploads(

@@ -1,4 +1,4 @@
-import { localeFromHeader, withLocale } from "#configuration";
+import { isSameSecret, localeFromHeader, withLocale } from "#configuration";
 import { asSessionId, ATTACHMENTS_ROUTE, FILES_ROUTE, type SessionHeader } from "#harness";
 import { SessionNotFoundError } from "../storage.ts";
 import { Refusal } from "./answers.ts";
@@ -36,7 +36,7 @@ export function createHarnessFetchHandler({
   async function answer(request: Request): Promise<Response> {
     const url = new URL(request.url);
     if (!url.pathname.startsWith(base)) throw notFound();
-    if (tokenOf(request, url) !== token) throw new Refusal(401, "unauthorized");
+    if (!isSameSecret(tokenOf(request, url), token)) throw new Refusal(401, "unauthorized");
     const query = (name: string) => url.searchParams.get(name);
     const [route, ...ids] = url.pathname.slice(base.length).split("/");
     const endpoint = `${request.method} /${route}${ids.length > 0 ? "/" : ""}`;

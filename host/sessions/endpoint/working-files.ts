@@ -1,6 +1,7 @@
 import type { Stats } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { basename, isAbsolute, join, normalize, sep } from "node:path";
+import { fileAnswer } from "#configuration";
 import {
   restoredPath,
   type FileTreeEntry,
@@ -10,7 +11,6 @@ import {
 import { pathWithin, realpathDeep } from "../real-path.ts";
 import { Refusal } from "./answers.ts";
 import { contentTypeOf } from "./content-types.ts";
-import { fileAnswer } from "./file-answer.ts";
 
 /** A file of the session's working folder. */
 export async function readWorkingFile(header: SessionHeader, asked: string): Promise<Response> {

@@ -1,20 +1,23 @@
 import { createReadStream } from "node:fs";
 import { Readable } from "node:stream";
 
+type FileOptions = {
+  name: string;
+  type: string;
+  size: number;
+  cacheControl: string;
+  disposition?: "inline" | "attachment";
+};
+
 /** Streams a file whose address holds the launch token: no page in it may run scripts or tell where it came from. */
 export function fileAnswer(
   path: string,
-  {
-    name,
-    type,
-    size,
-    cacheControl,
-  }: { name: string; type: string; size: number; cacheControl: string },
+  { name, type, size, cacheControl, disposition = "inline" }: FileOptions,
 ): Response {
   const headers = new Headers({
     "content-type": type || "application/octet-stream",
     "content-length": String(size),
-    "content-disposition": `inline; filename*=UTF-8''${encodeURIComponent(name)}`,
+    "content-disposition": `${disposition}; filename*=UTF-8''${encodeURIComponent(name.toWellFormed())}`,
     "cache-control": cacheControl,
     "x-content-type-options": "nosniff",
     "referrer-policy": "no-referrer",

@@ -1,5 +1,6 @@
 import { Worker } from "node:worker_threads";
-import type { EmbeddingAnswer, EmbeddingRequest, EmbeddingWorkerData } from "./embedding-worker.ts";
+import { WorkerChannel } from "../worker-channel.ts";
+import type { EmbeddingRequest, EmbeddingWorkerData } from "./embedding-worker.ts";
 import { prepareEmbeddingAssets, type PrepareOptions } from "./model-folder.ts";
 
 export type EmbedderOptions = PrepareOptions & {
@@ -23,63 +24,25 @@ export type LocalEmbedder = {
   close: () => Promise<void>;
 };
 
-type Pending = PromiseWithResolvers<Float32Array[][]>;
-
 /** The embedder fetches the model's files and starts its worker at the first request. */
 export function createLocalEmbedder(options: EmbedderOptions): LocalEmbedder {
   const closing = new AbortController();
-  const pending = new Map<number, Pending>();
   let preparation: Promise<string> | undefined;
-  let worker: Worker | undefined;
-  let lastId = 0;
+  let worker: WorkerChannel<EmbeddingRequest, Float32Array[][]> | undefined;
 
-  function start(directory: string): Worker {
-    const wasmDirectory = options.wasmDirectory ?? process.env["KESTRILON_EMBEDDING_WASM_DIR"];
-    const path = options.workerPath ?? process.env["KESTRILON_EMBEDDING_WORKER_PATH"];
-    const workerData: EmbeddingWorkerData = { directory, wasmDirectory };
-    const script = path ?? new URL("./embedding-worker.ts", import.meta.url);
-    const started = new Worker(script, { workerData, execArgv: [] });
-    started.on("message", settle);
-    started.on("error", () => stopped(started));
-    started.on("exit", () => stopped(started));
-    return started;
-  }
-
-  function settle(answer: EmbeddingAnswer): void {
-    const request = pending.get(answer.id);
-    pending.delete(answer.id);
-    if ("vectors" in answer) request?.resolve(answer.vectors);
-    else request?.reject(new Error(answer.error));
-    if (pending.size === 0) worker?.unref();
-  }
-
-  function stopped(which: Worker | undefined): void {
-    if (which !== worker) return;
-    worker = undefined;
-    for (const { reject } of pending.values()) reject(new Error("embedding_worker_stopped"));
-    pending.clear();
-  }
-
-  async function ask(request: Omit<EmbeddingRequest, "id">): Promise<Float32Array[][]> {
+  async function ask(request: EmbeddingRequest): Promise<Float32Array[][]> {
     const { signal } = closing;
     if (signal.aborted) throw new Error("embedding_closed");
     preparation ??= prepareEmbeddingAssets(options.cacheDir, { ...options, signal });
     const directory = await preparation;
     if (signal.aborted) throw new Error("embedding_closed");
-    worker ??= start(directory);
-    worker.ref();
-    const id = ++lastId;
-    const answer: Pending = Promise.withResolvers();
-    pending.set(id, answer);
-    worker.postMessage({ ...request, id }, []);
-    return answer.promise;
+    worker ??= new WorkerChannel(() => startWorker(directory, options), "embedding_worker_stopped");
+    return worker.ask(request);
   }
 
   async function close(): Promise<void> {
     closing.abort(new Error("embedding_closed"));
-    const ending = worker;
-    stopped(worker);
-    await ending?.terminate();
+    await worker?.close();
   }
 
   const { signal } = options;
@@ -102,6 +65,17 @@ export function createLocalEmbedder(options: EmbedderOptions): LocalEmbedder {
     },
     close,
   };
+}
+
+function startWorker(directory: string, { workerPath, wasmDirectory }: EmbedderOptions): Worker {
+  const { KESTRILON_EMBEDDING_WORKER_PATH, KESTRILON_EMBEDDING_WASM_DIR } = process.env;
+  const workerData: EmbeddingWorkerData = {
+    directory,
+    wasmDirectory: wasmDirectory ?? KESTRILON_EMBEDDING_WASM_DIR,
+  };
+  const standard = new URL("./embedding-worker.ts", import.meta.url);
+  const script = workerPath ?? KESTRILON_EMBEDDING_WORKER_PATH ?? standard;
+  return new Worker(script, { workerData, execArgv: [] });
 }
 
 function checkCount(texts: readonly string[], most: number): void {

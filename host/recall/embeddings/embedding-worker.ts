@@ -1,12 +1,12 @@
 // Reads texts with the sentence model, in a thread of its own. It never logs or returns any text.
 import { parentPort, receiveMessageOnPort, workerData } from "node:worker_threads";
+import type { WorkerAnswer } from "../worker-channel.ts";
 import { loadSentenceModel } from "./inference.ts";
 import { splitToTokenLimit } from "./split-text.ts";
 
 export type EmbeddingWorkerData = { directory: string; wasmDirectory: string | undefined };
 
 export type EmbeddingRequest = {
-  id: number;
   texts: readonly string[];
   /** Long texts are cut into pieces with a vector each. */
   passages: boolean;
@@ -14,8 +14,7 @@ export type EmbeddingRequest = {
   urgent: boolean;
 };
 
-/** The vectors of each text. */
-export type EmbeddingAnswer = { id: number } & ({ vectors: Float32Array[][] } | { error: string });
+type Arrived = EmbeddingRequest & { id: number };
 
 const LONGEST_TEXT = 8192;
 
@@ -25,11 +24,11 @@ const { directory, wasmDirectory } = workerData as EmbeddingWorkerData;
 // When this fails, so does the worker: the next request starts another.
 const model = await loadSentenceModel(directory, wasmDirectory);
 
-const urgent: EmbeddingRequest[] = [];
-const others: EmbeddingRequest[] = [];
+const urgent: Arrived[] = [];
+const others: Arrived[] = [];
 let isWorking = false;
 
-port.on("message", (request: EmbeddingRequest) => {
+port.on("message", (request: Arrived) => {
   (request.urgent ? urgent : others).push(request);
   if (!isWorking) void work();
 });
@@ -44,7 +43,7 @@ async function work(): Promise<void> {
 async function afterUrgent<T>(next: () => T): Promise<T> {
   for (;;) {
     for (let arrived; (arrived = receiveMessageOnPort(port));) {
-      const request = arrived.message as EmbeddingRequest;
+      const request = arrived.message as Arrived;
       (request.urgent ? urgent : others).push(request);
     }
     const request = urgent.shift();
@@ -53,17 +52,17 @@ async function afterUrgent<T>(next: () => T): Promise<T> {
   }
 }
 
-async function answer(request: EmbeddingRequest): Promise<void> {
-  const { id } = request;
-  let result: EmbeddingAnswer;
+async function answer({ id, ...request }: Arrived): Promise<void> {
+  let result: WorkerAnswer<Float32Array[][]>;
   try {
-    result = { id, vectors: await read(request) };
+    result = { id, answer: await read(request) };
   } catch {
     result = { id, error: "embedding_inference_failed" };
   }
   port.postMessage(result, []);
 }
 
+/** The vectors of each text. */
 async function read({ texts, passages, urgent }: EmbeddingRequest): Promise<Float32Array[][]> {
   const isUnreadable = texts.some((text) => !text.trim() || text.length > LONGEST_TEXT);
   if (isUnreadable) throw new Error("embedding_invalid_batch");

@@ -39,6 +39,7 @@ export {
   isGraphGrowthContribution,
   isGraphLinkContribution,
 } from "./projection/audits.ts";
+export { statementOf } from "./projection/claims.ts";
 export { correctedContributions } from "./projection/corrections.ts";
 export { project, TERMINAL } from "./projection/project.ts";
 export type {

@@ -12,7 +12,6 @@ export {
   type AttachmentUpload,
 } from "./attachment-store.ts";
 export { approvalActionText } from "./approval-texts.ts";
-export { argumentsHash, canonicalJson } from "./canonical-json.ts";
 export { createHarnessFetchHandler, type HarnessHandlerOptions } from "./endpoint/handler.ts";
 export { ProviderNotFoundError, refusal, RunStateError, SteerTurnEndedError } from "./errors.ts";
 export type {

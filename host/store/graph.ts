@@ -56,6 +56,7 @@ export class SqliteGraphStore {
   readonly #db: SqlDatabase;
   readonly #fullText: FullTextIndex;
   readonly #getNode: SqlStatement;
+  readonly #nameOf: SqlStatement<{ name: string }>;
   readonly #writeNode: SqlStatement;
   readonly #getEdge: SqlStatement;
   readonly #writeEdge: SqlStatement;
@@ -66,6 +67,9 @@ export class SqliteGraphStore {
     this.names = new EntityNames(db);
     this.#fullText = new FullTextIndex(db, "node");
     this.#getNode = db.prepare("SELECT * FROM graph_nodes WHERE node_id = ?");
+    this.#nameOf = db.prepare(
+      "SELECT name FROM graph_nodes WHERE node_id = ? AND lifecycle_status <> 'superseded'",
+    );
     this.#writeNode = db.prepare(NODES.upsertSql(["createdAt"]));
     this.#getEdge = db.prepare("SELECT * FROM graph_edges WHERE edge_id = ?");
     this.#writeEdge = db.prepare(EDGES.upsertSql(["createdAt"]));
@@ -82,6 +86,11 @@ export class SqliteGraphStore {
   getNodes(nodeIds: readonly string[]): Map<string, NodeRecord> {
     const found = NODES.select(this.#db, `WHERE node_id IN ${LISTED}`, JSON.stringify(nodeIds));
     return new Map(found.map((node) => [node.nodeId, node]));
+  }
+
+  /** What a node is called; null when it is gone or another has taken its place. */
+  nameOf(nodeId: string): string | null {
+    return this.#nameOf.get(nodeId)?.name ?? null;
   }
 
   /** The nodes that changed last come first. */

@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
+import { canonicalJson } from "#text";
 
 export function nowIso(): string {
   return new Date().toISOString();
@@ -12,6 +13,15 @@ export function newId(prefix: string): string {
 /** A 16-digit digest for identities that must come out the same every time; no protection against forgery. */
 export function shortHash(text: string): string {
   return createHash("sha1").update(text, "utf8").digest("hex").slice(0, 16);
+}
+
+export function sha256(text: string): string {
+  return createHash("sha256").update(text, "utf8").digest("hex");
+}
+
+/** The same for equal values, whatever the order of their fields. */
+export function fingerprintOf(value: unknown): string {
+  return sha256(canonicalJson(value));
 }
 
 /**

@@ -31,7 +31,7 @@ export type {
   NodeRecord,
 } from "./graph-records.ts";
 export type { NodeQuery } from "./graph.ts";
-export { deriveRelationId, newId, nowIso, shortHash } from "./ids.ts";
+export { deriveRelationId, fingerprintOf, newId, nowIso, sha256, shortHash } from "./ids.ts";
 export type {
   EventSourceRef,
   MemoryEventInput,

@@ -1,6 +1,10 @@
+export { claimsAndEvidence, type ClaimsAndEvidence } from "./claims.ts";
 export { dictionaryCardFor, dictionaryCardsFor, dictionaryQuestions } from "./dictionary-cards.ts";
+export { toGraphEdge, toGraphNode } from "./graph-items.ts";
+export { memoryAnchors, nameResolver, type NodeNames } from "./node-names.ts";
 export { recordActivity } from "./record-activity.ts";
 export { bodyChunk, bodyPage, sourceDetail } from "./record-detail.ts";
 export { sourceListItems } from "./record-items.ts";
 export { recordProgress } from "./record-progress.ts";
 export { displayTitle } from "./record-title.ts";
+export { toTimelineItem } from "./timeline-item.ts";

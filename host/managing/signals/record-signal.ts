@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import {
   BEHAVIOR_RULES_VERSION,
   isBehaviorContribution,
@@ -7,7 +6,7 @@ import {
   type MemoryTxResult,
 } from "#memory";
 import { buildNodeHit, hitContext } from "#reading";
-import { nowIso, type SqliteStoreImpl } from "#store";
+import { nowIso, sha256, type SqliteStoreImpl } from "#store";
 import { isMyCognition, isOneOf, isOpinionKind } from "#vocabulary";
 import { ManagementRefusal } from "../management.ts";
 import { directional, SIGNAL_KINDS, type SignalKind } from "./directional.ts";
@@ -189,8 +188,4 @@ function withdraw(
   }
   const reason = "cognition:opposition-withdrawal";
   retractInferences(store, promotedId, inferences, reason, changes);
-}
-
-function sha256(text: string): string {
-  return createHash("sha256").update(text, "utf8").digest("hex");
 }

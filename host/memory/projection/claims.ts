@@ -1,4 +1,4 @@
-import type { ContributionRecord, EvidenceRecord } from "#store";
+import type { Assertion, ContributionRecord, EvidenceRecord } from "#store";
 import { isBehaviorContribution, isGraphInference } from "./audits.ts";
 import type { ProjectedClaim } from "./projection.ts";
 
@@ -26,6 +26,11 @@ export function isMetadataOnly({ assertion }: ContributionRecord): boolean {
   return assertion.attributes?.metadataOnly === true;
 }
 
+/** What a contribution says in words. */
+export function statementOf({ description, body, name, title }: Assertion): string {
+  return (description ?? body ?? name ?? title ?? "").trim();
+}
+
 export function toClaim(
   contribution: ContributionRecord,
   evidence: EvidenceByContribution,
@@ -34,7 +39,6 @@ export function toClaim(
   const { attributes = {} } = assertion;
   const attributionAudit =
     attributes.attributionAudit ?? attributes.behavior ?? attributes.classification;
-  const text = assertion.description ?? assertion.body ?? assertion.name ?? assertion.title ?? "";
   return {
     contribId,
     assetClass: assertion.assetClass,
@@ -50,7 +54,7 @@ export function toClaim(
     stance: assertion.stance ?? "quoted",
     evidenceLevel: assertion.evidenceLevel ?? "ambiguous",
     provisional: status === "provisional",
-    description: text.trim(),
+    description: statementOf(assertion),
     evidenceIds: (evidence.get(contribId) ?? []).map(({ evidenceId }) => evidenceId),
     hasMatched: hasMatchedEvidence(contribution, evidence),
     createdAt,

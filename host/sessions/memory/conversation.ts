@@ -7,9 +7,9 @@ import type {
   SessionEventOf,
 } from "#harness";
 import { MEMORY_TOOLS, type MemoryToolName } from "#memory-tools";
+import { fingerprintOf } from "#store";
 import { shorten } from "#text";
 import type { MemoryReadSet } from "#tools";
-import { argumentsHash } from "../canonical-json.ts";
 import { memoryToolBaseName } from "./memory-refs.ts";
 import { addRefs, emptyReadSet } from "./read-set.ts";
 
@@ -125,5 +125,5 @@ const isMemoryTool = (name: string): name is MemoryToolName => Object.hasOwn(MEM
 /** The same for every way to write the same input: defaults filled in, surplus fields gone. */
 function callKey(tool: MemoryToolName, input: unknown): string {
   const checked = MEMORY_TOOLS[tool].input.safeParse(input);
-  return `${tool} ${argumentsHash(checked.success ? checked.data : input)}`;
+  return `${tool} ${fingerprintOf(checked.success ? checked.data : input)}`;
 }

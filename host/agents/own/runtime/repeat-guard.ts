@@ -1,5 +1,4 @@
-import { canonicalJson } from "#sessions";
-import { shorten } from "#text";
+import { canonicalJson, shorten } from "#text";
 
 export const REPEAT_THRESHOLDS: readonly number[] = [3, 5, 8];
 

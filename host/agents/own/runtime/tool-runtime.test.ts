@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { z } from "zod";
 import { asCallId, asRunId, asSessionId } from "#harness";
-import { argumentsHash } from "#sessions";
+import { fingerprintOf } from "#store";
 import { FsService } from "../files/fs-service.ts";
 import { escalationFields, refineEscalation } from "../policy/escalation.ts";
 import { RepeatGuard, repeatReminder } from "./repeat-guard.ts";
@@ -79,7 +79,7 @@ test("whatever needs the user's consent runs only with it", async () => {
     title: "允许 shell?",
     description: "本机没有可用的沙箱,这条命令会不受限地执行",
     input: args,
-    argumentsHash: argumentsHash(args),
+    argumentsHash: fingerprintOf(args),
     requestedPermissions: { sandbox: "full-access", paths: [], memoryWrite: false },
     rememberKey: "shell:no-sandbox",
   });

@@ -1,5 +1,5 @@
 import type { CallId, MemoryRefs, RequestedPermissions, RunId, SessionId } from "#harness";
-import { argumentsHash } from "#sessions";
+import { fingerprintOf } from "#store";
 import type { FsService } from "../files/fs-service.ts";
 import { decidePolicy, type Ask, type Decision, type PolicyInput } from "../policy/call-policy.ts";
 import { escalationHint, readEscalation } from "../policy/escalation.ts";
@@ -152,7 +152,7 @@ export class ToolRuntime {
       const hint = decision.escalatable ? `\n${escalationHint(widerThan(mode))}` : "";
       return failure(`[已拒绝] ${decision.reason}${hint}`);
     }
-    const hash = argumentsHash(call.args);
+    const hash = fingerprintOf(call.args);
     if (decision.kind === "ask") {
       const card = approvalCard(name, decision, escalation);
       const refusal = await this.#ask(call, decision, { ...card, argumentsHash: hash }, context);

@@ -1,5 +1,3 @@
-import { createHash } from "node:crypto";
-
 /** JSON in which equal values have equal texts: the members of every object are sorted by name. */
 export function canonicalJson(value: unknown): string {
   const text = JSON.stringify(value) as string | undefined;
@@ -14,7 +12,3 @@ function write(value: unknown): string {
   const members = Object.entries(value).toSorted(([a], [b]) => (a < b ? -1 : 1));
   return `{${members.map(([name, member]) => `${JSON.stringify(name)}:${write(member)}`).join(",")}}`;
 }
-
-/** The digest by which an approval is bound to the arguments it was given for. */
-export const argumentsHash = (args: unknown): string =>
-  createHash("sha256").update(canonicalJson(args)).digest("hex");

@@ -1,0 +1,106 @@
+import type { ClaimItem, EvidenceItem } from "#api";
+import { project, statementOf, type ProjectedClaim } from "#memory";
+import { canApplyAttributionToSource } from "#publishing";
+import { sourceTitleOf } from "#reading";
+import type { ContributionRecord, EvidenceRecord, SourceRecord, SqliteStoreImpl } from "#store";
+import { inferenceInfoOf } from "#topics";
+import { opinionStateOf } from "#vocabulary";
+
+export type ClaimsAndEvidence = { claims: ClaimItem[]; evidence: EvidenceItem[] };
+
+/** Who says what about a memory in which record, and the quotes behind it; also what no longer holds. */
+export function claimsAndEvidence(
+  store: SqliteStoreImpl,
+  memoryKind: "node" | "event",
+  memoryId: string,
+): ClaimsAndEvidence {
+  const contributions = store.contributions.listByMemory(memoryKind, memoryId);
+  const evidence = store.evidence.listByMemory(memoryKind, memoryId);
+  const existing =
+    memoryKind === "node" ? store.graph.getNode(memoryId) : store.memory.get(memoryId);
+  const effective = new Map(
+    project({ contributions, evidence, existing }).claims.map((claim) => [claim.contribId, claim]),
+  );
+  const shown = contributions.filter(speaksForItself);
+  const byId = new Map(shown.map((contribution) => [contribution.contribId, contribution]));
+  const sourceIds = [...shown, ...evidence].flatMap(({ sourceId }) => sourceId ?? []);
+  const sources = store.sources.getMany([...new Set(sourceIds)]);
+  return {
+    claims: shown.map((contribution) => {
+      const claim = toClaimItem(contribution, effective.get(contribution.contribId), sources);
+      return memoryKind === "node" ? claim : { ...claim, opinionState: null };
+    }),
+    evidence: evidence.map((item) => toEvidenceItem(item, byId.get(item.contribId), sources)),
+  };
+}
+
+/** Corrections and merged restatements show in the claims that they belong to. */
+function speaksForItself({ assertion: { attributes = {} } }: ContributionRecord): boolean {
+  const restatement = attributes.restatement as { state?: unknown } | null | undefined;
+  return (
+    !attributes.attributionCorrection &&
+    attributes.metadataOnly !== true &&
+    restatement?.state !== "merged"
+  );
+}
+
+/** `effective`: the claim as the user's corrections left it; absent once it no longer holds. */
+function toClaimItem(
+  contribution: ContributionRecord,
+  effective: ProjectedClaim | undefined,
+  sources: ReadonlyMap<string, SourceRecord>,
+): ClaimItem {
+  const { contribId, origin, status, sourceId, runId, createdAt, assertion } = contribution;
+  const holder = effective ?? assertion;
+  const audit = effective?.attributionAudit;
+  return {
+    contribId,
+    origin,
+    status,
+    sourceId,
+    sourceTitle: sourceTitleOf(sources.get(sourceId ?? "")),
+    runId,
+    assertedBy: holder.assertedBy ?? "unknown",
+    assertedName: holder.assertedName ?? null,
+    assertedEntityId: holder.assertedEntityId ?? null,
+    attributionBasis: holder.attributionBasis ?? "unknown",
+    opinionState: opinionStateOf(holder),
+    stance: holder.stance ?? "quoted",
+    canApplyToSource: sourceId !== null && canApplyAttributionToSource(assertion),
+    evidenceLevel: assertion.evidenceLevel ?? "ambiguous",
+    description: statementOf(assertion),
+    evidenceIds: assertion.evidenceIds,
+    createdAt,
+    validFrom: holder.validFrom ?? null,
+    validTo: holder.validTo ?? null,
+    ...(isRecord(audit) && { attributionAudit: audit }),
+  };
+}
+
+function toEvidenceItem(
+  evidence: EvidenceRecord,
+  contribution: ContributionRecord | undefined,
+  sources: ReadonlyMap<string, SourceRecord>,
+): EvidenceItem {
+  const { evidenceId, kind, quote, chunkId, span, sourceId, matchStatus, contribId, status } =
+    evidence;
+  return {
+    evidenceId,
+    sourceDeleted: quote?.includes("source_deleted") ?? false,
+    kind,
+    inference: kind === "inference" ? inferenceInfoOf(contribution) : null,
+    quote,
+    note: null,
+    chunkId,
+    span,
+    sourceId,
+    sourceTitle: sourceTitleOf(sources.get(sourceId ?? "")),
+    matchStatus,
+    contribId,
+    status,
+  };
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}

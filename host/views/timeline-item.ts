@@ -1,0 +1,31 @@
+import type { TimelineItem } from "#api";
+import type { MemoryEventRecord } from "#store";
+import { FLOW_PRESENTATION, type Presentation } from "#tools";
+import type { NodeNames } from "./node-names.ts";
+
+/** An event as every view of the timeline shows it. */
+export function toTimelineItem(
+  event: MemoryEventRecord,
+  nameOf: NodeNames,
+  presentation: Readonly<Presentation> = FLOW_PRESENTATION,
+): TimelineItem {
+  return {
+    ...presentation,
+    eventId: event.eventId,
+    eventType: event.eventType,
+    title: event.title,
+    body: event.body,
+    subjectKind: event.subjectKind,
+    subjectId: event.subjectId,
+    occurredAt: event.occurredAt,
+    timePrecision: event.timePrecision,
+    timeStatus: event.timeStatus,
+    dueAt: event.dueAt,
+    actionStatus: event.actionStatus,
+    projectId: event.projectId,
+    participants: event.participants.map((nodeId) => ({ nodeId, name: nameOf(nodeId) })),
+    scope: event.scope,
+    sensitiveCategories: event.sensitiveCategories,
+    sourceIds: event.sourceRefs.map(({ sourceId }) => sourceId).filter(Boolean),
+  };
+}

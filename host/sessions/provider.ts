@@ -48,7 +48,7 @@ export interface ProviderOpenContext {
   /** The whole log as it stands now. It grows with the session: don't change it. */
   events(): readonly SessionEvent[];
   /** Throws a `RunStateError` when there is no attachment store. */
-  attachmentPath(attachment: Attachment): string;
+  resolveAttachment(attachment: Attachment): ResolvedAttachment;
 }
 
 export interface RunRequest {

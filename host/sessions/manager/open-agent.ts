@@ -23,7 +23,7 @@ async function open(live: LiveSession): Promise<ProviderSession> {
     sink: sinkFor(live),
     memory: { token: live.memory.token, auth: live.memory.auth },
     events: () => live.events,
-    attachmentPath: (attachment) => resolveAttachment(live, attachment).path,
+    resolveAttachment: (attachment) => resolveAttachment(live, attachment),
   });
   live.provider = agent;
   return agent;

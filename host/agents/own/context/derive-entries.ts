@@ -1,0 +1,99 @@
+import type { CallId, SessionEvent } from "#harness";
+import type { Message, Model } from "#models";
+import { frameSummary, outputText, pruneText } from "./rendering.ts";
+import { replayAssistant } from "./replay-assistant.ts";
+import { userContent, type AttachmentResolver } from "./user-content.ts";
+
+/** One message of the model's context, and the event that it stands for. */
+export interface ContextEntry {
+  /** For a summary: of the compaction that wrote it. */
+  seq: number;
+  kind: "summary" | "user" | "assistant" | "toolResult";
+  callId?: CallId;
+  message: Message;
+}
+
+interface DeriveOptions {
+  /** Without it only the names of attachments are told. */
+  attachments?: AttachmentResolver;
+  /** The user's texts carry the id by which the model can point at them. */
+  userTextRefs?: boolean;
+}
+
+/**
+ * What the model gets to see of a session. The log is the only memory of the agent: the context is
+ * derived from it anew for every call.
+ */
+export function deriveEntries(
+  events: readonly SessionEvent[],
+  model: Model,
+  { attachments, userTextRefs = false }: DeriveOptions = {},
+): ContextEntry[] {
+  const { from, summary, prunedCallIds } = checkpointOf(events);
+  const toolNames = new Map<CallId, string>();
+  const entries: ContextEntry[] = summary ? [summary] : [];
+  const add = (event: SessionEvent, kind: ContextEntry["kind"], message: Message) =>
+    entries.push({ seq: event.seq, kind, message });
+  const addUser = (event: SessionEvent, content: ReturnType<typeof userContent>) =>
+    add(event, "user", { role: "user", content, timestamp: event.ts });
+
+  for (const event of events) {
+    if (event.type === "tool/call") toolNames.set(event.callId, event.name);
+    if (event.seq < from) continue;
+    switch (event.type) {
+      case "message/user":
+      case "steer":
+        addUser(event, userContent(event, attachments, userTextRefs));
+        break;
+      case "message/system":
+        addUser(event, event.text);
+        break;
+      case "ext/kestrilon/restored": {
+        const { contextNote } = (event.data ?? {}) as { contextNote?: unknown };
+        if (typeof contextNote === "string") addUser(event, contextNote);
+        break;
+      }
+      case "message/assistant": {
+        const message = replayAssistant(event, model);
+        if (message) add(event, "assistant", message);
+        break;
+      }
+      case "tool/result": {
+        const { seq, callId, isError, ts: timestamp } = event;
+        const output = outputText(event.output);
+        const text = prunedCallIds.has(callId) ? pruneText(output) : output;
+        const message: Message = {
+          role: "toolResult",
+          toolCallId: callId,
+          toolName: toolNames.get(callId) ?? "unknown",
+          content: [{ type: "text", text }],
+          isError,
+          timestamp,
+        };
+        entries.push({ seq, kind: "toolResult", callId, message });
+        break;
+      }
+      default:
+    }
+  }
+  return entries;
+}
+
+/** Where the context begins, what stands for everything before, and which outputs were trimmed. */
+function checkpointOf(events: readonly SessionEvent[]) {
+  const boundary = events.findLast(({ type }) => type === "context/boundary")?.seq ?? 0;
+  const prunedCallIds = new Set<CallId>();
+  let from = boundary;
+  let summary: ContextEntry | null = null;
+  for (const event of events) {
+    if (event.type !== "compaction/completed" || event.seq < boundary) continue;
+    const { seq, ts: timestamp, summary: text, retainedFromSeq } = event;
+    for (const callId of event.prunedCallIds ?? []) prunedCallIds.add(callId);
+    // A compaction that was under way at the boundary tells of what lies before it.
+    if (!text || !retainedFromSeq || retainedFromSeq < boundary) continue;
+    from = retainedFromSeq;
+    const message: Message = { role: "user", content: frameSummary(text), timestamp };
+    summary = { seq, kind: "summary", message };
+  }
+  return { from, summary, prunedCallIds };
+}

@@ -1,0 +1,172 @@
+import { asItemId, type Attachment, type CallId, type RunId, type TurnStopReason } from "#harness";
+import { defineMessages, messages } from "#language";
+import type {
+  AssistantMessage,
+  AssistantMessageEvent,
+  Context,
+  Model,
+  ModelCallResult,
+  Usage,
+} from "#models";
+import type { SessionSink } from "#sessions";
+import { RepeatGuard } from "../runtime/repeat-guard.ts";
+import type { ToolRuntime } from "../runtime/tool-runtime.ts";
+import { dispatch } from "./dispatch.ts";
+import { TurnLog } from "./turn-log.ts";
+
+export interface Run {
+  runId: RunId;
+  /** Fires when the user stops the run. */
+  signal: AbortSignal;
+}
+
+/** What one call of the model is given. */
+export interface TurnPlan {
+  model: Model;
+  context: Context;
+}
+
+export interface LoopDeps {
+  sink: SessionSink;
+  tools: Pick<ToolRuntime, "execute" | "concurrency">;
+  /** Derives the next turn from the session as it stands. */
+  prepare(signal: AbortSignal): Promise<TurnPlan>;
+  /** Shortens a context that was too long for the model; false when nothing could be done. */
+  onOverflow?(signal: AbortSignal): Promise<boolean>;
+  stream(
+    plan: TurnPlan,
+    signal: AbortSignal,
+    onEvent: (event: AssistantMessageEvent) => void,
+  ): Promise<ModelCallResult>;
+  /** Takes what the user has said since the last time. */
+  claimSteers(): { text: string; attachments: Attachment[] }[];
+  newId(): string;
+  /** A call's id as the log takes it: not empty, and never used before in the session. */
+  callIdFor(proposed: string): CallId;
+}
+
+const loopText = defineMessages(
+  { emptyGaveUp: "模型重试后仍未给出有效答复，请稍后重试。" },
+  { emptyGaveUp: "The model still gave no valid reply after retries. Please try again later." },
+);
+const EMPTY_REPLY_REMINDER =
+  "你上一次的回复只有思考或者什么都没有,既没有正文也没有工具调用。请继续处理用户的请求:直接回答,或者把没做完的做完;不要只输出思考,也不要重复已经做过的工具操作。";
+const UNEXECUTED = {
+  length: "这条回复触到了输出上限,参数可能被截断;请用完整参数重新调用。",
+  deferred: "模型没有完成这条回复。",
+};
+const MAX_EMPTY_RESPONSE_RETRIES = 10;
+
+/** Carries a run through as many turns as it takes. What the run's failure says is thrown. */
+export async function runLoop(run: Run, deps: LoopDeps): Promise<void> {
+  const { runId, signal } = run;
+  const { sink } = deps;
+  const newItemId = () => asItemId(deps.newId());
+  const guard = new RepeatGuard();
+  let mayCompact = deps.onOverflow !== undefined;
+  let emptyReplies = 0;
+  for (let turnIndex = 0; !signal.aborted; turnIndex++) {
+    const plan = await deps.prepare(signal);
+    if (signal.aborted) return;
+    const outcome = await turn(run, deps, plan, turnIndex, guard);
+    // Looked at again: the user may have stopped the run meanwhile.
+    if (outcome === "aborted" || signal.aborted) return;
+    if (typeof outcome === "object") {
+      if (!mayCompact || !(await deps.onOverflow?.(signal))) throw new Error(outcome.overflow);
+      mayCompact = false;
+      continue;
+    }
+
+    const steers = deps.claimSteers();
+    for (const steer of steers) {
+      sink.emit({ type: "steer", runId, itemId: newItemId(), ...steer });
+    }
+    if (outcome === "empty" && steers.length === 0) {
+      if (emptyReplies === MAX_EMPTY_RESPONSE_RETRIES) {
+        throw new Error(messages(loopText).emptyGaveUp);
+      }
+      emptyReplies++;
+      sink.emit({
+        type: "message/system",
+        runId,
+        itemId: newItemId(),
+        reason: "empty-response-retry",
+        text: EMPTY_REPLY_REMINDER,
+      });
+      continue;
+    }
+    emptyReplies = 0;
+    if (outcome === "final" && steers.length === 0) return;
+  }
+}
+
+type TurnOutcome = "aborted" | "empty" | "continue" | "final" | { overflow: string };
+
+/** One call of the model, with the tool calls that it asks for. */
+async function turn(
+  run: Run,
+  deps: LoopDeps,
+  plan: TurnPlan,
+  turnIndex: number,
+  guard: RepeatGuard,
+): Promise<TurnOutcome> {
+  const { runId, signal } = run;
+  const log = new TurnLog({ ...deps, runId, turnIndex });
+  const onAbort = () => log.abort();
+  signal.addEventListener("abort", onAbort);
+  try {
+    const { message, error } = await deps.stream(plan, signal, (event) => log.follow(event));
+    if (signal.aborted || message.stopReason === "aborted") {
+      log.abort();
+      return "aborted";
+    }
+    if (error) {
+      log.fail(message);
+      if (error.category === "context_overflow") return { overflow: error.message };
+      throw new Error(error.message);
+    }
+
+    const stopReason = normalizeStop(message);
+    const calls = log.reply(message);
+    emitUsage(deps.sink, runId, message.usage, plan.model.contextWindow);
+    if (stopReason === "length" || stopReason === "deferred") {
+      for (const call of calls) {
+        const output = `工具 ${call.call.name} 没有执行:${UNEXECUTED[stopReason]}`;
+        log.settle(call, { output, isError: true }, "failed");
+      }
+    } else {
+      await dispatch(calls, { run, tools: deps.tools, log, guard });
+    }
+    if (signal.aborted) return "aborted";
+    log.close(stopReason);
+    if (stopReason === "deferred") {
+      throw new Error("模型返回了 deferred(延迟响应),自家 loop 不支持");
+    }
+    if (calls.length > 0) return "continue";
+    return message.content.some((part) => part.type === "text" && part.text.trim() !== "")
+      ? "final"
+      : "empty";
+  } finally {
+    log.close("error");
+    signal.removeEventListener("abort", onAbort);
+  }
+}
+
+const normalizeStop = ({ stopReason }: AssistantMessage): TurnStopReason =>
+  stopReason === "pending" ? "stop" : stopReason;
+
+function emitUsage(sink: SessionSink, runId: RunId, usage: Usage, window: number): void {
+  const inputTokens = usage.input + usage.cacheRead + usage.cacheWrite;
+  sink.emit({
+    type: "usage",
+    runId,
+    inputTokens,
+    outputTokens: usage.output,
+    costUsd: usage.cost.total,
+    cacheReadTokens: usage.cacheRead,
+    cacheWriteTokens: usage.cacheWrite,
+    reasoningTokens: usage.reasoning ?? null,
+    contextTokens: inputTokens + usage.output,
+    contextWindow: window > 0 ? window : null,
+  });
+}

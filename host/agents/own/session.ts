@@ -1,0 +1,205 @@
+import { randomUUID } from "node:crypto";
+import type { Skill } from "#engine";
+import type { ApprovalDecision, ApprovalId, Attachment } from "#harness";
+import { defineMessages, messages } from "#language";
+import { callModel, type Model } from "#models";
+import { localDate } from "#records";
+import {
+  SteerTurnEndedError,
+  toAttachment,
+  type AppliesNextTurn,
+  type ProviderOpenContext,
+  type ProviderSession,
+  type ResolvedAttachment,
+  type RunRequest,
+} from "#sessions";
+import { callOptions } from "./call-options.ts";
+import { AttachmentImages } from "./context/attachment-images.ts";
+import { CallIds } from "./context/call-ids.ts";
+import { deriveEntries } from "./context/derive-entries.ts";
+import { withToday } from "./context/today.ts";
+import { runLoop, type Run, type TurnPlan } from "./loop/run-loop.ts";
+import type { KestrilonOptions } from "./options.ts";
+import { PendingApprovals } from "./pending-approvals.ts";
+import type { Sandbox } from "./policy/seatbelt.ts";
+import type { ToolRuntime } from "./runtime/tool-runtime.ts";
+import { systemPrompt } from "./system-prompt.ts";
+import { defaultRgPath } from "./tools/ripgrep.ts";
+import { createKestrilonTools } from "./toolset.ts";
+
+const sessionText = defineMessages(
+  { noModel: "这个会话还没选模型:在输入栏选一个,或在「设置 → 模型接入」里设默认模型" },
+  {
+    noModel:
+      "No model selected for this session. Pick one in the input bar, or set a default model in Settings → Model access.",
+  },
+);
+
+interface SessionTools {
+  runtime: ToolRuntime;
+  skills: readonly Skill[];
+  hasSearch: boolean;
+}
+
+/** The agent at work on one session. It keeps no conversation: each turn is derived from the log. */
+export class KestrilonSession implements ProviderSession {
+  readonly #context: ProviderOpenContext;
+  readonly #options: KestrilonOptions & { sandbox: Sandbox };
+  readonly #newId: () => string;
+  readonly #approvals: PendingApprovals;
+  readonly #images: AttachmentImages;
+  readonly #callIds = new CallIds();
+  #tools: Promise<SessionTools> | null = null;
+  #modelRef: string | null;
+  #thinkingOptionId: string | null;
+  #modeId: string;
+  #isRunning = false;
+  /** What the user has said since the last turn began. */
+  #steers: { text: string; attachments: Attachment[] }[] = [];
+
+  constructor(context: ProviderOpenContext, options: KestrilonOptions & { sandbox: Sandbox }) {
+    const { header, sink } = context;
+    this.#context = context;
+    this.#options = options;
+    this.#newId = options.newId ?? randomUUID;
+    this.#approvals = new PendingApprovals(sink, this.#newId);
+    this.#images = new AttachmentImages((attachment) => context.resolveAttachment(attachment));
+    this.#modelRef = header.model;
+    this.#thinkingOptionId = header.thinkingOptionId;
+    this.#modeId = header.modeId;
+  }
+
+  /** The message itself is in the log already. */
+  async run({ runId, signal }: RunRequest): Promise<void> {
+    const run = { runId, signal };
+    this.#isRunning = true;
+    try {
+      const { runtime } = await this.#sessionTools();
+      await runLoop(run, {
+        sink: this.#context.sink,
+        tools: runtime,
+        prepare: () => this.#prepare(),
+        stream: (plan, _, onEvent) => this.#stream(run, plan, onEvent),
+        claimSteers: () => this.#steers.splice(0),
+        newId: this.#newId,
+        callIdFor: (proposed) => this.#callIds.take(proposed, this.#context.events(), this.#newId),
+      });
+    } finally {
+      this.#isRunning = false;
+      this.#steers = [];
+      this.#approvals.settleAll("cancelled");
+    }
+  }
+
+  async steer(text: string, attachments: ResolvedAttachment[]): Promise<void> {
+    if (!this.#isRunning) throw new SteerTurnEndedError(text);
+    this.#steers.push({ text, attachments: attachments.map(toAttachment) });
+  }
+
+  async decide(approvalId: ApprovalId, decision: ApprovalDecision): Promise<void> {
+    this.#approvals.decide(approvalId, decision);
+  }
+
+  async setMode(modeId: string): Promise<AppliesNextTurn> {
+    this.#modeId = modeId;
+    return { appliesNextTurn: false };
+  }
+
+  async setModel(model: string | null, thinkingOptionId: string | null): Promise<AppliesNextTurn> {
+    this.#modelRef = model;
+    this.#thinkingOptionId = thinkingOptionId;
+    return { appliesNextTurn: this.#isRunning };
+  }
+
+  async dispose(): Promise<void> {
+    this.#steers = [];
+    this.#approvals.settleAll("unavailable");
+  }
+
+  async #prepare(): Promise<TurnPlan> {
+    const model = await this.#resolveModel();
+    const { runtime, skills, hasSearch } = await this.#sessionTools();
+    const { names, definitions: tools, sandboxEnforced } = runtime;
+    const context = this.#context;
+    const attachments = await this.#images.follow(context.events());
+    const entries = deriveEntries(context.events(), model, {
+      attachments,
+      userTextRefs: names.includes("ingest_memory"),
+    });
+    const today = localDate(new Date(this.#options.now?.() ?? Date.now()));
+    return {
+      model,
+      context: {
+        systemPrompt: systemPrompt({
+          cwd: context.header.cwd,
+          modeId: this.#modeId,
+          model: model.name,
+          vendor: this.#options.runtime.providerName(model.provider, "zh"),
+          tools: names,
+          skills,
+          hasSearch,
+          sandboxEnforced,
+          preamble: this.#options.preamble,
+        }),
+        messages: withToday(
+          entries.map(({ message }) => message),
+          today,
+        ),
+        ...(tools.length > 0 && { tools }),
+      },
+    };
+  }
+
+  async #resolveModel(): Promise<Model> {
+    const { runtime } = this.#options;
+    const ref = this.#modelRef ?? (await runtime.effectiveDefaultModel());
+    if (!ref) throw new Error(messages(sessionText).noModel);
+    return runtime.resolveModel(ref);
+  }
+
+  #stream(
+    { runId, signal }: Run,
+    { model, context }: TurnPlan,
+    onEvent: NonNullable<Parameters<typeof callModel>[0]["onEvent"]>,
+  ) {
+    const { runtime, policy } = this.#options;
+    const { sink } = this.#context;
+    const header = this.#context.currentHeader();
+    const thinking = this.#thinkingOptionId ?? runtime.getPrefs().defaultThinkingOptionId;
+    return callModel({
+      models: runtime.models,
+      model,
+      context,
+      options: callOptions(model, header, thinking),
+      signal,
+      ...(policy && { policy }),
+      onEvent,
+      onRetry: ({ attempt, maxAttempts, delayMs, error: { category, message } }) => {
+        const error = `${category}: ${message}`;
+        sink.emit({ type: "provider/retry", runId, attempt, maxAttempts, delayMs, error });
+      },
+    });
+  }
+
+  #sessionTools(): Promise<SessionTools> {
+    return (this.#tools ??= this.#openTools());
+  }
+
+  async #openTools(): Promise<SessionTools> {
+    const { env = process.env, rgPath = await defaultRgPath(), memory, paths } = this.#options;
+    const { header, memory: identity } = this.#context;
+    const tools = createKestrilonTools({
+      ...this.#options,
+      sessionId: header.sessionId,
+      cwd: header.cwd,
+      mode: () => this.#modeId,
+      env,
+      rgPath,
+      spillDir: paths?.spillDir ?? null,
+      scratchDir: paths?.scratchDir,
+      memory: memory && { ...memory, session: identity.auth },
+      approvals: this.#approvals,
+    });
+    return { ...tools, hasSearch: rgPath !== null };
+  }
+}

@@ -8,13 +8,17 @@ import {
   redirect,
 } from "@tanstack/react-router";
 import { WorkspacePage } from "#window/features/workspace";
-import { errorText, initTheme, queryClient } from "#window/lib";
+import { initTheme, queryClient } from "#window/lib";
+import { AppError, ConfirmHost, TooltipProvider } from "#window/ui";
 import { workspaceSearchSchema } from "./workspace-search.ts";
 
 function RootShell() {
   return (
     <QueryClientProvider client={queryClient}>
-      <Outlet />
+      <TooltipProvider>
+        <Outlet />
+        <ConfirmHost />
+      </TooltipProvider>
     </QueryClientProvider>
   );
 }
@@ -42,7 +46,7 @@ export function createAppRouter() {
     defaultPreload: "intent",
     scrollRestoration: true,
     notFoundMode: "root",
-    defaultErrorComponent: ({ error }) => <p>{errorText(error)}</p>,
+    defaultErrorComponent: AppError,
   });
 }
 

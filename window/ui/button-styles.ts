@@ -1,7 +1,7 @@
 // A control's variant wins over its size: a variant that has its own side space keeps it.
 
 const hoverable = "disabled:pointer-events-auto disabled:cursor-default";
-const quiet = "rounded-none h-auto border-0 p-0 font-normal text-ink/65";
+const quiet = "rounded-[3px] h-auto border-0 p-0 font-normal text-ink/65";
 const pill = "rounded-full font-normal";
 const stacked = "h-auto w-full justify-start text-left font-normal whitespace-normal";
 
@@ -15,7 +15,7 @@ const variants = {
   text: "border-0 px-1 text-ink/65 hover:text-ink",
   destructive: "border-error text-error hover:bg-error/10",
   tag: "border-stone bg-surface text-[12px] font-normal hover:border-stone-strong data-[active=true]:border-accent data-[active=true]:bg-accent data-[active=true]:text-on-accent",
-  link: "rounded-none border-0 px-0 text-accent-strong hover:underline hover:underline-offset-3",
+  link: "rounded-[3px] border-0 px-0 text-accent-strong hover:underline hover:underline-offset-3",
 
   pill: `${pill} border-ink/25 hover:border-ink/50 disabled:opacity-40`,
   "pill-primary": `${pill} bg-accent-strong text-on-accent hover:opacity-90 disabled:opacity-40`,
@@ -34,7 +34,7 @@ const variants = {
     "border-ink/25 font-normal text-paper hover:border-ink/50 data-[tone=danger]:border-error data-[tone=danger]:text-error",
   menu: `${stacked} flex-col items-start gap-0.5 rounded-[10px] border-0 px-2.5 py-1.5 hover:bg-ink/6 data-[active=true]:bg-ink/8`,
   card: `${stacked} gap-3 border-ink/15 px-3.5 py-3 hover:border-ink/35 disabled:pointer-events-auto disabled:cursor-not-allowed data-[active=true]:border-accent data-[active=true]:bg-accent/10`,
-  row: `${stacked} gap-3 rounded-none border-0 px-0 py-[11px] disabled:opacity-100`,
+  row: `${stacked} gap-3 rounded-[3px] border-0 px-0 py-[11px] disabled:opacity-100`,
   "icon-ghost":
     "border-0 text-ink/60 hover:bg-ink/8 hover:text-ink data-[tone=danger]:hover:text-error",
   "text-accent": `${quiet} hover:text-accent`,

@@ -1,7 +1,7 @@
 import { extendTailwindMerge } from "tailwind-merge";
 
 const merge = extendTailwindMerge({
-  extend: { theme: { radius: ["card"], shadow: ["raised"] } },
+  extend: { theme: { radius: ["card"], shadow: ["raised"], "inset-shadow": ["chosen"] } },
 });
 
 /** Joins classes; where two conflict, the later one wins. */

@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { DESKTOP_LOCALES, type DesktopLocale } from "#catalogue";
-import { setLocale, useLocale } from "#window/lib";
-import { ChoiceToggle } from "#window/ui";
+import { errorText, setLocale, useLocale } from "#window/lib";
+import { ChoiceToggle, toast } from "#window/ui";
 
 // Each language in its own words, so that nobody gets lost in another.
 const names: Record<DesktopLocale, string> = {
@@ -18,7 +18,9 @@ export function LanguageChoice() {
       label={t("overview.uiLanguage")}
       options={DESKTOP_LOCALES.map((value) => ({ value, label: names[value] }))}
       value={useLocale()}
-      onChange={(locale) => void setLocale(locale)}
+      onChange={(locale) => {
+        setLocale(locale).catch((error: unknown) => toast(errorText(error), "error", 5000));
+      }}
     />
   );
 }

@@ -1,10 +1,11 @@
+import { useCallback } from "react";
 import { useTranslation } from "react-i18next";
 import type { SourceListItem } from "#api";
-import { errorText, processingErrorSummary, progressPercent } from "#window/lib";
-import { Button } from "#window/ui";
+import { processingErrorSummary, progressPercent } from "#window/lib";
+import { EmptyState, ErrorState, FileTypeIcon, InfiniteSentinel, Tooltip } from "#window/ui";
 import { useRecords } from "./use-records.ts";
 
-const tone: Partial<Record<SourceListItem["extractStatus"], string>> = {
+const tones: Partial<Record<SourceListItem["extractStatus"], string>> = {
   queued: "text-accent",
   running: "text-accent",
   waiting: "text-warning",
@@ -14,62 +15,61 @@ const tone: Partial<Record<SourceListItem["extractStatus"], string>> = {
 
 function RecordRow({ record }: { record: SourceListItem }) {
   const { t } = useTranslation(["sidebar", "common"]);
-  const { title, extractStatus, windows, lastError } = record;
+  const { title, originalFilename, mediaType, extractStatus, windows, lastError } = record;
   const percent = extractStatus === "running" ? progressPercent(windows) : null;
   return (
-    <li className="flex items-baseline gap-4 border-b border-stone py-2.5 last:border-0">
+    <li className="flex items-center gap-3 border-b border-stone py-2 last:border-0">
+      <FileTypeIcon
+        size="sm"
+        name={originalFilename ?? title}
+        kind={mediaType}
+        family={mediaType === "conversation" ? mediaType : undefined}
+      />
       <span className="min-w-0 flex-1 truncate text-paper" title={title}>
         {title || t("common:unnamed")}
       </span>
-      <span
-        className={`shrink-0 text-[11.5px] ${tone[extractStatus] ?? "text-hint"}`}
-        title={processingErrorSummary(lastError) || undefined}
-      >
-        {t(`sourceList.status.${extractStatus}`)}
-        {percent !== null && ` ${percent}%`}
-      </span>
+      <Tooltip content={processingErrorSummary(lastError)} side="left">
+        <span
+          className={`shrink-0 text-[11.5px] tabular-nums ${tones[extractStatus] ?? "text-hint"}`}
+        >
+          {t(`sourceList.status.${extractStatus}`)}
+          {percent !== null && ` ${percent}%`}
+        </span>
+      </Tooltip>
     </li>
   );
 }
 
 /** Every record of the library with how far it is read. */
 export function RecordList() {
-  const { t } = useTranslation(["sidebar", "common"]);
-  const { data, error, hasNextPage, isFetchingNextPage, fetchNextPage, refetch } = useRecords();
+  const { t } = useTranslation("sidebar");
+  const { data, error, hasNextPage, isFetching, fetchNextPage, refetch } = useRecords();
+  const showMore = useCallback(() => void fetchNextPage(), [fetchNextPage]);
   const records = data?.pages.flatMap(({ items }) => items) ?? [];
-  const total = data?.pages.at(-1)?.total ?? records.length;
 
   return (
-    <section aria-labelledby="records">
+    <section aria-labelledby="records" className="flex min-h-0 flex-1 flex-col">
       <h2 id="records" className="mb-1 flex items-baseline gap-2 text-[12px] text-hint">
         {t("sidebar.sides.record")}
-        {data && <span className="tabular-nums">{total}</span>}
+        {data && <span className="tabular-nums">{data.pages[0]?.total ?? records.length}</span>}
       </h2>
       {error && !data && (
-        <p role="alert" className="flex items-center gap-3 py-2.5 text-error">
-          {errorText(error)}
-          <Button variant="pill" size="pill-sm" onClick={() => void refetch()}>
-            {t("common:retry")}
-          </Button>
-        </p>
+        <ErrorState
+          className="py-3"
+          variant="inline"
+          error={error}
+          onRetry={() => refetch({ throwOnError: true })}
+        />
       )}
-      {data && !records.length && <p className="py-2.5 text-hint">{t("sourceList.emptyTitle")}</p>}
-      <ul>
-        {records.map((record) => (
-          <RecordRow key={record.sourceId} record={record} />
-        ))}
-      </ul>
-      {hasNextPage && (
-        <Button
-          className="mt-3"
-          variant="pill"
-          size="pill"
-          disabled={isFetchingNextPage}
-          onClick={() => void fetchNextPage()}
-        >
-          {t("common:more")}
-        </Button>
-      )}
+      {data && !records.length && <EmptyState title={t("sourceList.emptyTitle")} />}
+      <div className="-mr-4 overflow-y-auto pr-4 pb-4">
+        <ul>
+          {records.map((record) => (
+            <RecordRow key={record.sourceId} record={record} />
+          ))}
+        </ul>
+        <InfiniteSentinel enabled={hasNextPage && !isFetching} onVisible={showMore} />
+      </div>
     </section>
   );
 }

@@ -1,10 +1,10 @@
-import { libraryDirsFor, type LibraryDirs } from "./library-dirs.ts";
-import type { LibraryHandle } from "./library.ts";
+import { libraryDirsFor } from "./library-dirs.ts";
+import type { LibraryHandle, LibraryOptions } from "./library.ts";
 
-type Open = (dirs: LibraryDirs, token: string, port: number) => Promise<LibraryHandle>;
+type Open = (options: LibraryOptions) => Promise<LibraryHandle>;
 
 /** The library's rooms take a while to load; the window starts meanwhile. */
-const openWhenLoaded: Open = async (...args) => (await import("./library.ts")).openLibrary(...args);
+const openWhenLoaded: Open = async (options) => (await import("./library.ts")).openLibrary(options);
 
 export type Libraries = ReturnType<typeof createLibraries>;
 
@@ -21,7 +21,7 @@ export function createLibraries(userData: string, token: string, openLibrary = o
     const previous = library;
     library = null;
     await previous?.close();
-    library = await openLibrary(dirs, token, port);
+    library = await openLibrary({ userData, dirs, token, port });
     port = library.server.port;
   }
 

@@ -1,8 +1,18 @@
-import { setEngineResolver } from "#engine";
+import { setEngineResolver, type EngineResolver } from "#engine";
 import type { LibraryDirs } from "./library-dirs.ts";
 import { log, stackOf } from "./log.ts";
+import { createModels } from "./models.ts";
+import { resolvePipelineEngine } from "./pipeline-engine.ts";
 import { createResumeWaiting, type ResumeWaiting } from "./resume-waiting.ts";
-import { engineResolver, recoverInterrupted, startServer, type LibraryServer } from "./services.ts";
+import { recoverInterrupted, startServer, type LibraryServer } from "./services.ts";
+
+export interface LibraryOptions {
+  userData: string;
+  dirs: LibraryDirs;
+  token: string;
+  /** 0: any free one. */
+  port: number;
+}
 
 export interface LibraryHandle {
   dirs: LibraryDirs;
@@ -25,11 +35,8 @@ async function postResume({ origin, token }: LibraryServer): Promise<void> {
  * Opens a library. It is served when this returns; models and the recovery of interrupted work
  * follow in the background, so that the window's first data never waits for them.
  */
-export async function openLibrary(
-  dirs: LibraryDirs,
-  token: string,
-  port = 0,
-): Promise<LibraryHandle> {
+export async function openLibrary(options: LibraryOptions): Promise<LibraryHandle> {
+  const { userData, dirs, token, port } = options;
   const server = await startServer({
     dataDir: dirs.data,
     token,
@@ -47,6 +54,8 @@ export async function openLibrary(
   let resumeWaiting: ResumeWaiting | undefined;
 
   async function prepare(): Promise<void> {
+    const models = createModels(userData);
+    const engineResolver: EngineResolver = (choice) => resolvePipelineEngine(models, choice);
     setEngineResolver(engineResolver);
     try {
       const resumed = (await recoverInterrupted())?.resumed ?? 0;
@@ -56,10 +65,7 @@ export async function openLibrary(
     }
     if (closed) return;
     resumeWaiting = createResumeWaiting(
-      async () => {
-        const choice = await engineResolver(null);
-        return choice !== null && !("blocked" in choice);
-      },
+      async () => (await engineResolver(null)) !== null,
       () => postResume(server),
     );
     // A model may have been configured just before the last exit.

@@ -1,34 +1,24 @@
 import type { CleanEngine } from "#api";
-import type { AgentEngine, EngineChoice } from "#engine";
-
-/** What the model settings say about a choice of engine; null when no key or no such model exists. */
-export type EngineConfig<Model> =
-  | { kind: "api"; model: Model }
-  | { kind: "cli"; agent: "claude" | "codex"; model: string | null; effort: string | null }
-  | null;
-
-interface Dependencies<Model> {
-  engineConfig: (choice: CleanEngine | null) => Promise<EngineConfig<Model>>;
-  apiEngine: (model: Model) => AgentEngine;
-  apiRef: (model: Model) => string;
-}
+import type { EngineChoice } from "#engine";
+import { createPipelineEngine, type ModelRuntime } from "#models";
 
 /**
  * The engine that reads a record: the one chosen for it, else the default model's. An unusable
  * choice means no model, never another one: the record then waits.
  */
-export async function resolvePipelineEngine<Model>(
-  { engineConfig, apiEngine, apiRef }: Dependencies<Model>,
+export async function resolvePipelineEngine(
+  runtime: Pick<ModelRuntime, "models" | "pipelineEngineConfig">,
   choice: CleanEngine | null,
 ): Promise<EngineChoice | null> {
-  const config = await engineConfig(choice);
+  const config = await runtime.pipelineEngineConfig(choice);
   // Coding agents can't read records yet, so a record that asks for one waits.
   if (config?.kind !== "api") return null;
+  const { model } = config;
   return {
-    engine: apiEngine(config.model),
+    engine: createPipelineEngine({ models: runtime.models, model }),
     resolved: {
       provider: "kestrilon",
-      model: apiRef(config.model),
+      model: `${model.provider}/${model.id}`,
       thinkingOptionId: choice?.provider === "kestrilon" ? choice.thinkingOptionId : null,
     },
   };

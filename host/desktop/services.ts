@@ -1,8 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { EngineResolver } from "#engine";
 
-// The library's server and its models stand in here until their rooms exist: nothing is served yet.
+// Stands in for the library's server until its room exists: nothing is served yet.
 
 export interface LibraryServer {
   port: number;
@@ -47,5 +46,3 @@ export async function startServer(options: ServerOptions): Promise<LibraryServer
 export function recoverInterrupted(): Promise<{ resumed: number } | undefined> {
   return Promise.resolve(undefined);
 }
-
-export const engineResolver: EngineResolver = () => Promise.resolve(null);

@@ -1,3 +1,4 @@
+export { confirmWord, forgetWord, rejectWord } from "./answer.ts";
 export { consolidateJob, type ConsolidationOutcome } from "./consolidate-job.ts";
 export { dictionaryReview, type DictionaryReview, type ReviewQuery } from "./review.ts";
 export {

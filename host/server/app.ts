@@ -4,6 +4,7 @@ import { messages } from "#language";
 import { requireAuth, type RequestState } from "./authentication.ts";
 import { errorAnswer, errorResponse } from "./http-error.ts";
 import { routeMessages } from "./messages.ts";
+import { dictionaryApp } from "./routes/dictionary.ts";
 import { healthApp } from "./routes/health.ts";
 import { ingestApp } from "./routes/ingest.ts";
 import { mcpApp } from "./routes/mcp.ts";
@@ -19,7 +20,7 @@ export function createApp(): Hono<RequestState> {
   app.route("/", mcpApp);
   app.use("/api/*", requireAuth);
 
-  for (const group of [ingestApp, uploadApp, retryApp, recordsApp, originalsApp])
+  for (const group of [ingestApp, uploadApp, retryApp, recordsApp, originalsApp, dictionaryApp])
     app.route("/", group);
 
   app.notFound((c) => {

@@ -61,6 +61,10 @@ function joined(rows: readonly DictionaryEntry[]): DictionaryEntry {
 
 /** A word with what it may mean: what models proposed, then what the library knows by this name. */
 export function dictionaryCardFor(store: SqliteStoreImpl, entry: DictionaryEntry): DictionaryCard {
+  return cardWith(entry, candidatesOf(store, entry));
+}
+
+function cardWith(entry: DictionaryEntry, candidates: DictionaryCandidate[]): DictionaryCard {
   const { entryId, term, entryType, scopeDomain, exampleSpan, aliases, status } = entry;
   return {
     cardKind: "dictionary",
@@ -70,7 +74,7 @@ export function dictionaryCardFor(store: SqliteStoreImpl, entry: DictionaryEntry
     scopeDomain,
     exampleSpan,
     aliases,
-    candidates: candidatesOf(store, entry),
+    candidates,
     status,
     sources: [],
     sourceId: entry.confirmedFrom,
@@ -78,13 +82,35 @@ export function dictionaryCardFor(store: SqliteStoreImpl, entry: DictionaryEntry
   };
 }
 
+/** A confirmed word: what it means now, then what models proposed besides. */
+export function confirmedWord(store: SqliteStoreImpl, entry: DictionaryEntry): DictionaryCard {
+  const proposed = distinctMeanings(proposedByModels(store, entry, null));
+  const target = entry.targetNodeId ?? "";
+  const node = target ? store.graph.getNode(target) : null;
+  const isTarget = (text: string) => normalizeName(text) === normalizeName(target);
+  const isMeant = ({ nodeId, name }: DictionaryCandidate) =>
+    node ? nodeId === target : isTarget(name);
+  const isKnown = node || entry.candidates.some(({ nodeId, label }) => !nodeId && isTarget(label));
+  const meaning: DictionaryCandidate = {
+    nodeId: target,
+    name: node?.name ?? target,
+    hint: isKnown ? "" : messages(viewMessages).hints.manual,
+    sources: proposed.find(isMeant)?.sources ?? [],
+  };
+  return cardWith(entry, [meaning, ...proposed.filter((candidate) => !isMeant(candidate))]);
+}
+
 function candidatesOf(store: SqliteStoreImpl, entry: DictionaryEntry): DictionaryCandidate[] {
   const kind = wantedKind(entry);
-  const offered = [
+  return distinctMeanings([
     ...proposedByModels(store, entry, kind),
     ...entitiesCalled(store, entry.term, kind),
     ...confirmedElsewhere(store, entry),
-  ];
+  ]);
+}
+
+/** The first few, each once, whether it is known by its node or only by its name. */
+function distinctMeanings(offered: readonly DictionaryCandidate[]): DictionaryCandidate[] {
   const nodeIds = new Set<string>();
   const names = new Set<string>();
   const distinct = offered.filter(({ nodeId, name }) => {

@@ -1,5 +1,10 @@
 export { claimsAndEvidence, type ClaimsAndEvidence } from "./claims.ts";
-export { dictionaryCardFor, dictionaryCardsFor, dictionaryQuestions } from "./dictionary-cards.ts";
+export {
+  confirmedWord,
+  dictionaryCardFor,
+  dictionaryCardsFor,
+  dictionaryQuestions,
+} from "./dictionary-cards.ts";
 export { toGraphEdge, toGraphNode } from "./graph-items.ts";
 export { memoryAnchors, nameResolver, type NodeNames } from "./node-names.ts";
 export { recordActivity } from "./record-activity.ts";

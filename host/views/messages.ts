@@ -13,7 +13,7 @@ export const viewMessages = defineMessages(
       other: "记录",
     },
     /** Why a meaning is offered for a word. */
-    hints: { model: "可能是", library: "库里已有" },
+    hints: { model: "可能是", library: "库里已有", manual: "手填" },
     /** The processing bar of a record. */
     steps: {
       transcribe: "转写",
@@ -50,7 +50,7 @@ export const viewMessages = defineMessages(
       webpage: "Web page",
       other: "Record",
     },
-    hints: { model: "Maybe", library: "In library" },
+    hints: { model: "Maybe", library: "In library", manual: "Manual" },
     steps: {
       transcribe: "Transcription",
       chunk: "Segments",

@@ -9,4 +9,18 @@ export type {
 } from "./request.ts";
 export { retrievalUnits, type Passage } from "./retrieval-units.ts";
 export { runRecall, type RecallResult } from "./run-recall.ts";
-export { searchSemanticRecall, type SemanticSearch } from "./semantic-search.ts";
+export { searchSemanticRecall, startSemanticRetrieval } from "./semantic/services.ts";
+export type { RetrievalOptions, SemanticRetrieval } from "./semantic/semantic-retrieval.ts";
+export { createLocalEmbedder, type LocalEmbedder } from "./embeddings/embedder.ts";
+export {
+  cosineSimilarity,
+  embedSemanticMembers,
+  type MemberText,
+} from "./embeddings/member-vectors.ts";
+export {
+  EMBEDDING_DIMENSIONS,
+  EMBEDDING_MODEL_REVISION,
+  EMBEDDING_REVISION,
+  type ModelFile,
+} from "./embeddings/model.ts";
+export { embeddingCacheDirectory, prepareEmbeddingAssets } from "./embeddings/model-folder.ts";

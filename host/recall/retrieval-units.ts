@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import type { MemoryHit } from "#memory-tools";
 import type { RetrievalUnit } from "#store";
+import type { RecallTarget } from "./request.ts";
 
 /** A passage that is found by its meaning, before a model has read it. */
 export type Passage = Omit<RetrievalUnit, "modelRevision"> & { text: string };
@@ -16,6 +17,12 @@ export function retrievalUnits({ hit }: { hit: MemoryHit }): Passage[] {
   return hit.claims.flatMap(({ contribId, description }) =>
     passages(hit, contribId, `${name}\n${description}`),
   );
+}
+
+/** The memory that a passage belongs to, by its key. */
+export function memoryOf(unitKey: string): RecallTarget {
+  const [kind, memoryId] = JSON.parse(unitKey) as [RecallTarget["kind"], string];
+  return { kind, memoryId };
 }
 
 function passages({ type, id }: MemoryHit, contribId: string | null, text: string): Passage[] {

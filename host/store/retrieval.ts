@@ -107,6 +107,27 @@ export class SqliteRetrievalIndexStore {
       .map((row) => row.id);
   }
 
+  /** Those of the memories that have no vectors at all, or a claim without any. */
+  withoutVectors(kind: RetrievalKind, memoryIds: readonly string[], modelRevision: string) {
+    return this.#db
+      .prepareOnce<{ id: string }>(
+        `SELECT value AS id FROM json_each(@memoryIds)
+         WHERE NOT EXISTS (
+           SELECT 1 FROM retrieval_embeddings
+           WHERE memory_kind = @kind AND memory_id = value AND model_revision = @modelRevision
+         ) OR EXISTS (
+           SELECT 1 FROM memory_contributions AS claim
+           WHERE memory_kind = @kind AND memory_id = value AND status IN ('provisional', 'active')
+             AND NOT EXISTS (
+               SELECT 1 FROM retrieval_embeddings AS stored
+               WHERE stored.contrib_id = claim.contrib_id AND model_revision = @modelRevision
+             )
+         )`,
+      )
+      .all({ kind, memoryIds: toJson(memoryIds), modelRevision })
+      .map((row) => row.id);
+  }
+
   /** What the stored vectors of a passage were made from; null when there are none. */
   state(unitKey: string): Pick<RetrievalUnit, "textHash" | "modelRevision"> | null {
     const row = this.#state.get(unitKey);

@@ -1,10 +1,10 @@
 import { setEngineResolver, type EngineResolver } from "#engine";
+import { recoverInterruptedIngest, startLocalServer, type LocalServer } from "#server";
 import type { LibraryDirs } from "./library-dirs.ts";
 import { log, stackOf } from "./log.ts";
 import { createModels } from "./models.ts";
 import { resolvePipelineEngine } from "./pipeline-engine.ts";
 import { createResumeWaiting, type ResumeWaiting } from "./resume-waiting.ts";
-import { recoverInterrupted, startServer, type LibraryServer } from "./services.ts";
 
 export interface LibraryOptions {
   userData: string;
@@ -16,14 +16,14 @@ export interface LibraryOptions {
 
 export interface LibraryHandle {
   dirs: LibraryDirs;
-  server: LibraryServer;
+  server: LocalServer;
   /** Settles, never failing, when everything behind the server stands. */
   ready: Promise<void>;
   close(): Promise<void>;
 }
 
 /** Asks the library to go on with every record that waits for a model. */
-async function postResume({ origin, token }: LibraryServer): Promise<void> {
+async function postResume({ origin, token }: LocalServer): Promise<void> {
   const answer = await fetch(`${origin}/api/sources/resume`, {
     method: "POST",
     headers: { authorization: `Bearer ${token}` },
@@ -37,7 +37,7 @@ async function postResume({ origin, token }: LibraryServer): Promise<void> {
  */
 export async function openLibrary(options: LibraryOptions): Promise<LibraryHandle> {
   const { userData, dirs, token, port } = options;
-  const server = await startServer({
+  const server = await startLocalServer({
     dataDir: dirs.data,
     token,
     port,
@@ -58,7 +58,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     const engineResolver: EngineResolver = (choice) => resolvePipelineEngine(models, choice);
     setEngineResolver(engineResolver);
     try {
-      const resumed = (await recoverInterrupted())?.resumed ?? 0;
+      const resumed = recoverInterruptedIngest()?.resumed ?? 0;
       if (resumed > 0) log(`恢复了 ${resumed} 条中断的整理`);
     } catch (error) {
       log(`恢复中断的整理失败:${stackOf(error)}`);

@@ -25,7 +25,7 @@ export function t(
   key: Keys<typeof resources.zh.main>,
   values: Record<string, unknown> = {},
 ): string {
-  return texts.t(key, values);
+  return texts.t(`main:${key}`, values);
 }
 
 /** The first of the user's languages that the interface has; English when it has none of them. */

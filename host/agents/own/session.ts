@@ -197,7 +197,7 @@ export class KestrilonSession implements ProviderSession {
       rgPath,
       spillDir: paths?.spillDir ?? null,
       scratchDir: paths?.scratchDir,
-      memory: memory && { ...memory, session: identity.auth },
+      memory: memory && (() => ({ ...memory, session: identity.auth })),
       approvals: this.#approvals,
     });
     return { ...tools, hasSearch: rgPath !== null };

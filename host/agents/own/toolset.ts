@@ -21,8 +21,8 @@ export interface ToolsetOptions {
   spillDir: string | null;
   /** One more folder that may be written. */
   scratchDir?: string | undefined;
-  /** Without it there are no memory tools. */
-  memory?: MemoryToolContext | undefined;
+  /** Asked at every call. Without it there are no memory tools. */
+  memory?: (() => MemoryToolContext) | undefined;
   skills?: readonly Skill[] | undefined;
   /** Null: whatever needs the user's consent is refused. */
   approvals: ApprovalChannel | null;

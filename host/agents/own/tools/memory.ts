@@ -16,16 +16,16 @@ type MemoryToolName = (typeof DIRECT_MEMORY_TOOL_NAMES)[number];
  * where nobody can be asked for consent.
  */
 export const memoryTools = (
-  context: MemoryToolContext,
+  contextNow: () => MemoryToolContext,
   { withApprovalGated }: { withApprovalGated: boolean },
 ): ToolDefinition[] =>
   DIRECT_MEMORY_TOOL_NAMES.map(describeDirectMemoryTool)
     .filter(({ needsApproval }) => withApprovalGated || !needsApproval)
-    .map((tool) => memoryTool(tool, context));
+    .map((tool) => memoryTool(tool, contextNow));
 
 function memoryTool(
   tool: DirectMemoryTool<MemoryToolName>,
-  context: MemoryToolContext,
+  contextNow: () => MemoryToolContext,
 ): ToolDefinition {
   const { name, description, inputSchema: parameters, access } = tool;
   return {
@@ -35,7 +35,8 @@ function memoryTool(
     parse: (raw) => tool.parseInput(raw),
     async execute(input, { runId, signal }) {
       try {
-        const output = await callDirectMemoryTool(name, input, { ...context, runId, signal });
+        const context = { ...contextNow(), runId, signal };
+        const output = await callDirectMemoryTool(name, input, context);
         return { output, memoryRefs: memoryRefsOf(name, output) };
       } catch (error) {
         if (!(error instanceof ToolDeniedError)) throw error;

@@ -11,6 +11,12 @@ export type { IngestJob } from "./job.ts";
 export { getJob, hasActiveJobs, startJob } from "./jobs.ts";
 export { connectionOf, setWaitingNetwork } from "./network-waits.ts";
 export { commitUpload, discardUpload, parkUpload } from "./parked-uploads.ts";
+export {
+  prepareSessionIngest,
+  SessionExtractingError,
+  type PreparedSession,
+  type SessionToSave,
+} from "./prepare-session.ts";
 export type { IngestQueueEntry } from "./queue-entry.ts";
 export { recoverEntry, type RecoveredEntry } from "./recover-entry.ts";
 export {

@@ -11,7 +11,18 @@ import { mcpApp } from "./routes/mcp.ts";
 import { originalsApp } from "./routes/originals.ts";
 import { recordsApp } from "./routes/records.ts";
 import { retryApp } from "./routes/retry.ts";
+import { ingestSessionApp } from "./routes/session-ingest.ts";
 import { uploadApp } from "./routes/upload.ts";
+
+const groups = [
+  ingestApp,
+  ingestSessionApp,
+  uploadApp,
+  retryApp,
+  recordsApp,
+  originalsApp,
+  dictionaryApp,
+];
 
 /** All routes of the library. The first that fits a request answers it. */
 export function createApp(): Hono<RequestState> {
@@ -20,8 +31,7 @@ export function createApp(): Hono<RequestState> {
   app.route("/", mcpApp);
   app.use("/api/*", requireAuth);
 
-  for (const group of [ingestApp, uploadApp, retryApp, recordsApp, originalsApp, dictionaryApp])
-    app.route("/", group);
+  for (const group of groups) app.route("/", group);
 
   app.notFound((c) => {
     const { method, path } = c.req;

@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { MEMORY_TOOLS } from "#memory-tools";
-import { runRecall } from "#recall";
+import { recall } from "#recall";
 import { buildMatchExpression, createSqliteStore, openDb, tokenizeQuery } from "#store";
 import { findLibrary, generateLibrary } from "./generate-library.ts";
 
@@ -24,8 +24,10 @@ const environment = { store, sessionId: null, allowSoftOnly: false };
 
 const ways = {
   "bare query": (query: string) => bare.all(buildMatchExpression(tokenizeQuery(query))).length,
-  recall: (query: string) =>
-    runRecall(environment, MEMORY_TOOLS.recall.input.parse({ query })).hits.length,
+  recall: async (query: string) => {
+    const { hits } = await recall(environment, MEMORY_TOOLS.recall.input.parse({ query }));
+    return hits.length;
+  },
 };
 const languages = {
   Chinese: () => words.chinese(3),
@@ -35,28 +37,52 @@ const languages = {
 try {
   for (const [language, question] of Object.entries(languages)) {
     const questions = Array.from({ length: QUESTIONS }, question);
-    for (const query of questions.slice(0, 20)) for (const ask of Object.values(ways)) ask(query);
+    for (const query of questions.slice(0, 20))
+      for (const ask of Object.values(ways)) await ask(query);
 
     // Both ways take turns, so that whatever else the computer does burdens them alike.
-    const times: Record<string, number[]> = {};
-    let found = 0;
+    const measured = new Map(
+      Object.keys(ways).map((way) => [way, { times: [0], held: 0, found: 0 }]),
+    );
     for (const query of questions) {
       for (const [way, ask] of Object.entries(ways)) {
-        const start = performance.now();
-        found += Math.sign(ask(query));
-        (times[way] ??= []).push(performance.now() - start);
+        const its = measured.get(way)!;
+        const { time, held, found } = await timed(() => ask(query));
+        its.times.push(time);
+        its.held = Math.max(its.held, held);
+        its.found += Math.sign(found);
       }
     }
-    console.log(`${language}: ${QUESTIONS} questions, ${found / 2} answered`);
-    for (const [way, all] of Object.entries(times)) {
-      const sorted = all.toSorted((a, b) => a - b);
-      const [median, longest] = [sorted[QUESTIONS / 2]!, sorted.at(-1)!];
-      console.log(`  ${way.padEnd(12)} median ${ms(median)}   longest ${ms(longest)}`);
+    console.log(`${language}: ${QUESTIONS} questions`);
+    for (const [way, { times, held, found }] of measured) {
+      const median = times.toSorted((a, b) => a - b)[QUESTIONS / 2]!;
+      const hold = `event loop held for at most ${ms(held)}`;
+      console.log(`  ${way.padEnd(12)} median ${ms(median)}, ${hold}, ${found} answered`);
     }
   }
 } finally {
   store.close();
   rmSync(folder, { recursive: true });
+}
+
+/** How long it takes, and the longest time in which the event loop did nothing else. */
+async function timed(ask: () => number | Promise<number>) {
+  const start = performance.now();
+  let last = start;
+  let held = 0;
+  let isDone = false;
+  const tick = () => {
+    const now = performance.now();
+    held = Math.max(held, now - last);
+    last = now;
+    if (!isDone) setImmediate(tick);
+  };
+  setImmediate(tick);
+  const found = await ask();
+  const time = performance.now() - start;
+  isDone = true;
+  tick();
+  return { time, held, found };
 }
 
 function ms(time: number): string {

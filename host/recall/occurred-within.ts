@@ -12,6 +12,11 @@ export function occurredWithin(occurredAt: string | null, { occurredFrom, occurr
   return !occurredTo || isUntil(time, occurredTo);
 }
 
+/** Throws when a bound can't be read: an empty answer would pass for one that found nothing. */
+export function requireReadable({ occurredFrom, occurredTo }: Range): void {
+  for (const bound of [occurredFrom, occurredTo]) if (bound) dateOf(bound);
+}
+
 /** A bound without a time of day takes in the whole day, month or year that it names. */
 function isUntil(time: Date, bound: string): boolean {
   const end = dateOf(bound);

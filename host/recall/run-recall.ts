@@ -1,4 +1,4 @@
-import type { MemoryHit, RecallMeta } from "#memory-tools";
+import type { MemoryHit, RecallFilters, RecallMeta } from "#memory-tools";
 import { hitContext, type HitContext } from "#reading";
 import { minHitsRequired, tokenizeQuery } from "#store";
 import { normalizeName } from "#text";
@@ -6,6 +6,7 @@ import { renderContext } from "./context-text.ts";
 import { expandByDictionary } from "./dictionary-expansion.ts";
 import { Findings, type Finding } from "./findings.ts";
 import { notesFor, semanticNote } from "./notes.ts";
+import { requireReadable } from "./occurred-within.ts";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
 
 export type RecallResult = {
@@ -26,7 +27,8 @@ export function runRecall(
   request: RecallRequest,
   semantic?: SemanticRecallResult | null,
 ): RecallResult {
-  const { query, purpose, scope, format } = request;
+  const { query, purpose, scope, format, filters = {} } = request;
+  requireReadable(filters);
   const context = hitContext(environment, purpose, request.includeCurrentSession);
   const { store } = context;
   const dictionary = expandByDictionary(context, query);
@@ -46,7 +48,7 @@ export function runRecall(
   const meta: RecallMeta = {
     purpose,
     scope,
-    filtersApplied: filtersApplied(request),
+    filtersApplied: filtersApplied(filters),
     libraryId: store.libraryId,
     revision: context.revision,
     status,
@@ -82,7 +84,7 @@ function withinBudget(findings: Finding[], budget = Infinity): Finding[] {
   return end < 0 ? findings : findings.slice(0, end);
 }
 
-function filtersApplied({ filters = {} }: RecallRequest): RecallMeta["filtersApplied"] {
+function filtersApplied(filters: RecallFilters): RecallMeta["filtersApplied"] {
   const { occurredFrom, occurredTo } = filters;
   const lists = ["sourceIds", "domains", "projects", "speakers"] as const;
   return [

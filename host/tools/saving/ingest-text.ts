@@ -26,8 +26,8 @@ export async function ingestText(
 ): Promise<SaveResult> {
   const { store, userId, session } = context;
   // The name of a file that came with the message is no title for what was written in it.
-  const isFileName = claimedTitle && session?.resolveAttachment?.(claimedTitle);
-  const title = isFileName ? undefined : claimedTitle;
+  const claimed = claimedTitle?.trim() || undefined;
+  const title = claimed && session?.resolveAttachment?.(claimed) ? undefined : claimed;
   const sourceHash = hashOf(text);
   const existing = store.sources.findDuplicate(title ?? null, sourceHash);
   if (existing?.pipelineStats.extractedAt) {

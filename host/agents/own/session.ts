@@ -79,7 +79,7 @@ export class KestrilonSession implements ProviderSession {
         sink: this.#context.sink,
         tools: runtime,
         prepare: () => this.#prepare(),
-        stream: (plan, _, onEvent) => this.#stream(run, plan, onEvent),
+        stream: (plan, onEvent) => this.#stream(run, plan, onEvent),
         claimSteers: () => this.#steers.splice(0),
         newId: this.#newId,
         callIdFor: (proposed) => this.#callIds.take(proposed, this.#context.events(), this.#newId),

@@ -82,7 +82,7 @@ function isExecutable(path: string): boolean {
   }
 }
 
-export interface ProbeResult {
+interface ProbeResult {
   ok: boolean;
   stdout: string;
   error: NodeJS.ErrnoException | null;

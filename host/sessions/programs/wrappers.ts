@@ -6,11 +6,11 @@ import { isCmdWrapper } from "./launch.ts";
 // need the program itself.
 
 /** Where a package lies that a wrapper script belongs to. */
-export const npmPackageDir = (wrapper: string, packageName: string): string =>
+const npmPackageDir = (wrapper: string, packageName: string): string =>
   join(dirname(wrapper), "node_modules", ...packageName.split("/"));
 
 /** The entry that a Claude Code package names in its manifest. */
-export function claudeBinOf(packageDir: string): string | null {
+function claudeBinOf(packageDir: string): string | null {
   try {
     const { bin } = JSON.parse(readFileSync(join(packageDir, "package.json"), "utf8")) as {
       bin?: unknown;

@@ -30,14 +30,10 @@ export interface LoopDeps {
   sink: SessionSink;
   tools: Pick<ToolRuntime, "execute" | "concurrency">;
   /** Derives the next turn from the session as it stands. */
-  prepare(signal: AbortSignal): Promise<TurnPlan>;
+  prepare(): Promise<TurnPlan>;
   /** Shortens a context that was too long for the model; false when nothing could be done. */
-  onOverflow?(signal: AbortSignal): Promise<boolean>;
-  stream(
-    plan: TurnPlan,
-    signal: AbortSignal,
-    onEvent: (event: AssistantMessageEvent) => void,
-  ): Promise<ModelCallResult>;
+  onOverflow?(): Promise<boolean>;
+  stream(plan: TurnPlan, onEvent: (event: AssistantMessageEvent) => void): Promise<ModelCallResult>;
   /** Takes what the user has said since the last time. */
   claimSteers(): { text: string; attachments: Attachment[] }[];
   newId(): string;
@@ -66,13 +62,13 @@ export async function runLoop(run: Run, deps: LoopDeps): Promise<void> {
   let mayCompact = deps.onOverflow !== undefined;
   let emptyReplies = 0;
   for (let turnIndex = 0; !signal.aborted; turnIndex++) {
-    const plan = await deps.prepare(signal);
+    const plan = await deps.prepare();
     if (signal.aborted) return;
     const outcome = await turn(run, deps, plan, turnIndex, guard);
     // Looked at again: the user may have stopped the run meanwhile.
     if (outcome === "aborted" || signal.aborted) return;
     if (typeof outcome === "object") {
-      if (!mayCompact || !(await deps.onOverflow?.(signal))) throw new Error(outcome.overflow);
+      if (!mayCompact || !(await deps.onOverflow?.())) throw new Error(outcome.overflow);
       mayCompact = false;
       continue;
     }
@@ -115,7 +111,7 @@ async function turn(
   const onAbort = () => log.abort();
   signal.addEventListener("abort", onAbort);
   try {
-    const { message, error } = await deps.stream(plan, signal, (event) => log.follow(event));
+    const { message, error } = await deps.stream(plan, (event) => log.follow(event));
     if (signal.aborted || message.stopReason === "aborted") {
       log.abort();
       return "aborted";

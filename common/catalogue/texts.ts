@@ -1,6 +1,8 @@
 import agent from "./agent.json" with { type: "json" };
 import common from "./common.json" with { type: "json" };
+import composer from "./composer.json" with { type: "json" };
 import main from "./main.json" with { type: "json" };
+import model from "./model.json" with { type: "json" };
 import settings from "./settings.json" with { type: "json" };
 import sidebar from "./sidebar.json" with { type: "json" };
 import states from "./states.json" with { type: "json" };
@@ -10,7 +12,19 @@ import upload from "./upload.json" with { type: "json" };
 import type { DesktopLocale } from "./languages.ts";
 
 // Each file holds one namespace in Chinese and English; `npm run traditional` adds the third form.
-const texts = { common, settings, agent, upload, sidebar, states, update, ui, main };
+const texts = {
+  common,
+  settings,
+  agent,
+  model,
+  upload,
+  composer,
+  sidebar,
+  states,
+  update,
+  ui,
+  main,
+};
 
 type Namespace = keyof typeof texts;
 type Texts = { [Name in Namespace]: (typeof texts)[Name]["zh"] };

@@ -24,10 +24,15 @@ function packagedBrowser(): string {
   execFileSync(process.execPath, ["--input-type=module", "--eval", unpack], {
     env: { ...process.env, TMPDIR: unfinished },
   });
+  // A computer may have no font at all, which the browser does not survive.
+  writeFileSync(
+    join(unfinished, "fonts.conf"),
+    `<fontconfig><dir>${folder}/fonts</dir><cachedir>${folder}/fonts</cachedir></fontconfig>`,
+  );
   writeFileSync(
     join(unfinished, "window"),
     `#!/bin/sh
-export LD_LIBRARY_PATH="${folder}/al2023/lib" FONTCONFIG_PATH="${folder}/fonts"
+export LD_LIBRARY_PATH="${folder}/al2023/lib" FONTCONFIG_FILE="${folder}/fonts.conf"
 exec "${folder}/chromium" --remote-debugging-port=0 "$@" --disk-cache-dir="${folder}/cache"
 `,
     { mode: 0o755 },

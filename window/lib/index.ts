@@ -22,6 +22,7 @@ export {
   processingErrorSummary,
   type ErrorStateKind,
 } from "./error-text.ts";
+export { retryAgentSession, useAgentSession } from "./followed-sessions.ts";
 export {
   formatBytes,
   formatDate,

@@ -12,7 +12,15 @@ export {
   useModelPref,
   type ModelPreference,
 } from "./agent-preferences.ts";
+export {
+  isHarnessStarting,
+  sessionListRefresh,
+  useAgents,
+  useAllAgentSessions,
+  useModelPrefs,
+} from "./agent-queries.ts";
 export { api, apiForm, ApiError, buildPath, buildUrl, type CallOptions } from "./api.ts";
+export { attachIngest, attachmentAsFile, type IngestOutcome } from "./attachments.ts";
 export { getBootDesktopState, setBootDesktopState, useDesktopState } from "./desktop-state.ts";
 export { errorTextFor } from "./error-codes.ts";
 export { technicalErrorDetails } from "./error-details.ts";
@@ -92,6 +100,7 @@ export { queryClient } from "./query-client.ts";
 export { queryKeys } from "./query-keys.ts";
 export { useSecureStorage } from "./secure-storage.ts";
 export { getServerInfo, harness, setServerInfo } from "./server-info.ts";
+export { useSourceStatus, type SourceStatuses } from "./source-status.ts";
 export { Store, useStore } from "./store.ts";
 export { readStored, useStored, writeStored } from "./stored.ts";
 export { initTheme, useTheme, type Theme, type ThemePreference } from "./theme.ts";

@@ -34,7 +34,7 @@ const host = [
   "platform",
   "desktop",
 ];
-const window = ["lib", "ui", "canvas", "features", "app"];
+const window = ["lib", "ui", "markdown", "canvas", "features", "app"];
 const features = [
   "conversation",
   "workspace",

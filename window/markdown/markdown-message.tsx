@@ -1,0 +1,60 @@
+import { cjk } from "@streamdown/cjk";
+import { memo, useContext } from "react";
+import { defaultRemarkPlugins, Streamdown, type StreamdownProps } from "streamdown/core";
+import { linkEvidenceMarks } from "./citation-marks.ts";
+import { COMPONENTS, REPLY_COMPONENTS } from "./elements.tsx";
+import { TurnCitationsContext } from "./turn-citations.ts";
+import "./markdown.css";
+
+interface MarkdownMessageProps {
+  text: string;
+  /** More of the text is on its way. */
+  streaming?: boolean;
+  /** "reply" sets an answer for reading; everything else is set tighter. */
+  variant?: "default" | "reply";
+}
+
+type Plugins = NonNullable<StreamdownProps["remarkPlugins"]>;
+
+// One tilde stands between numbers far more often than around deleted words.
+const noSingleTilde = { singleTilde: false };
+const [gfm] = defaultRemarkPlugins["gfm"] as [Plugins[number]];
+const [splitAddresses, strikethrough] = cjk.remarkPluginsAfter as [
+  Plugins[number],
+  Plugins[number],
+];
+const remarkPlugins = [
+  ...cjk.remarkPluginsBefore,
+  [gfm, noSingleTilde],
+  splitAddresses,
+  [strikethrough, noSingleTilde],
+] as Plugins;
+// Raw HTML stays text, and links and images are elements of our own: nothing is left to filter.
+const rehypePlugins: Plugins = [];
+
+/** A mark whose end is still on its way: plain text, not the link that the parser would make of it. */
+const ARRIVING_MARK = /\[\[(?=[\w:-]*\]?$)/;
+
+/** The text of an agent or a record. While it grows, only its last block is read again. */
+export const MarkdownMessage = memo(function MarkdownMessage({
+  text,
+  streaming = false,
+  variant = "default",
+}: MarkdownMessageProps) {
+  const citations = useContext(TurnCitationsContext);
+  const isReply = variant === "reply";
+  const linked = linkEvidenceMarks(text, citations !== null, citations?.webLinks);
+  return (
+    <Streamdown
+      className={isReply ? "markdown space-y-3" : "markdown space-y-0"}
+      data-streaming={streaming || undefined}
+      components={isReply ? REPLY_COMPONENTS : COMPONENTS}
+      remarkPlugins={remarkPlugins}
+      rehypePlugins={rehypePlugins}
+      isAnimating={streaming}
+      parseIncompleteMarkdown={streaming}
+    >
+      {streaming ? linked.replace(ARRIVING_MARK, String.raw`\[\[`) : linked}
+    </Streamdown>
+  );
+});

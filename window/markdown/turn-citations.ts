@@ -1,0 +1,11 @@
+import { createContext, type ComponentType } from "react";
+import type { WebLinks } from "./citation-marks.ts";
+
+/** What a turn lends its texts, so that their citations show as marks; without it they are left out. */
+export interface TurnCitations {
+  webLinks: WebLinks;
+  /** Draws one mark. It has to stay the same component. */
+  Mark: ComponentType<{ id: string }>;
+}
+
+export const TurnCitationsContext = createContext<TurnCitations | null>(null);

@@ -9,6 +9,7 @@ import states from "./states.json" with { type: "json" };
 import ui from "./ui.json" with { type: "json" };
 import update from "./update.json" with { type: "json" };
 import upload from "./upload.json" with { type: "json" };
+import workspace from "./workspace.json" with { type: "json" };
 import type { DesktopLocale } from "./languages.ts";
 
 // Each file holds one namespace in Chinese and English; `npm run traditional` adds the third form.
@@ -20,6 +21,7 @@ const texts = {
   upload,
   composer,
   sidebar,
+  workspace,
   states,
   update,
   ui,

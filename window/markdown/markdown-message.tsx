@@ -54,7 +54,7 @@ export const MarkdownMessage = memo(function MarkdownMessage({
       isAnimating={streaming}
       parseIncompleteMarkdown={streaming}
     >
-      {streaming ? linked.replace(ARRIVING_MARK, String.raw`\[\[`) : linked}
+      {streaming ? linked.replace(ARRIVING_MARK, "&#91;&#91;") : linked}
     </Streamdown>
   );
 });

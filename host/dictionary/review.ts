@@ -33,7 +33,9 @@ export function dictionaryReview(
   store: SqliteStoreImpl,
   { sourceId, state = "pending", limit = 30 }: ReviewQuery,
   cardFor: (entries: DictionaryEntry[]) => DictionaryCard,
-  occurrences: readonly ReviewOccurrence[] = store.dictionary.reviewOccurrences(sourceId),
+  occurrences: readonly ReviewOccurrence[] = store.dictionary.reviewOccurrences(
+    sourceId === undefined ? undefined : [sourceId],
+  ),
 ): DictionaryReview {
   const words = byWord(occurrences.filter(({ status }) => state === "all" || status === state));
   const countOf = (wanted: SourceReviewStatus) =>

@@ -5,6 +5,7 @@ import { requireAuth, type RequestState } from "./authentication.ts";
 import { errorAnswer, errorResponse } from "./http-error.ts";
 import { routeMessages } from "./messages.ts";
 import { dictionaryApp } from "./routes/dictionary.ts";
+import { exportApp } from "./routes/export.ts";
 import { healthApp } from "./routes/health.ts";
 import { ingestApp } from "./routes/ingest.ts";
 import { mcpApp } from "./routes/mcp.ts";
@@ -22,6 +23,7 @@ const groups = [
   recordsApp,
   originalsApp,
   dictionaryApp,
+  exportApp,
 ];
 
 /** All routes of the library. The first that fits a request answers it. */

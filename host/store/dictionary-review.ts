@@ -41,19 +41,20 @@ export function reviewDictionary(
   pendingEntries: DictionaryEntry[],
   states: DictionarySourceState[],
   isSettled: (snapshot: DictionaryEntry) => boolean,
-  onlySourceId?: string,
+  onlySourceIds?: readonly string[],
 ): ReviewOccurrence[] {
+  const only = onlySourceIds && new Set(onlySourceIds);
   const statesByWord = Map.groupBy(states, (state) => wordOf(state.entryType, state.termKey));
   const shown = new Set<string>();
   const occurrences = pendingEntries.flatMap((entry): ReviewOccurrence[] => {
     const words = wordKeys(entry).map((key) => wordOf(entry.entryType, key));
     const own = statePerSource(words.flatMap((word) => statesByWord.get(word) ?? []));
     const sourceIds = sourcesOf(entry, own);
-    if (sourceIds.length === 0 && onlySourceId === undefined) {
+    if (sourceIds.length === 0 && !only) {
       return [{ entry, sourceId: null, status: "pending" }];
     }
     return sourceIds
-      .filter((sourceId) => onlySourceId === undefined || sourceId === onlySourceId)
+      .filter((sourceId) => !only || only.has(sourceId))
       .map((sourceId) => {
         const state = own.get(sourceId);
         if (state?.status === "skipped") {

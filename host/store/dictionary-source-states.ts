@@ -27,14 +27,12 @@ export class DictionarySourceStates {
     );
   }
 
-  /** Of one source, or of all. */
-  list(sourceId?: string): DictionarySourceState[] {
+  /** Of some sources, or of all. */
+  list(sourceIds?: readonly string[]): DictionarySourceState[] {
+    const listed = sourceIds ? `WHERE source_id IN (SELECT value FROM json_each(@sourceIds))` : "";
     return this.#db
-      .prepare(
-        `SELECT * FROM dictionary_source_states WHERE @sourceId IS NULL OR source_id = @sourceId
-         ORDER BY rowid`,
-      )
-      .all({ sourceId })
+      .prepareOnce(`SELECT * FROM dictionary_source_states ${listed} ORDER BY rowid`)
+      .all({ sourceIds: sourceIds && toJson(sourceIds) })
       .map((row) => ({
         sourceId: row.source_id as string,
         termKey: row.term_key as string,

@@ -32,11 +32,13 @@ export class SqliteDictionaryStore {
     this.#states = new DictionarySourceStates(db);
     this.#lookup = db.prepare(
       `SELECT * FROM user_dictionary
-       WHERE status = 'confirmed' AND (@scopeDomain = '' OR scope_domain = @scopeDomain)
-         AND (term = @text OR (instr(aliases, @quoted) AND EXISTS (
+       WHERE (@scopeDomain = '' OR scope_domain = @scopeDomain) AND rowid IN (
+         SELECT rowid FROM user_dictionary WHERE status = 'confirmed' AND term = @text
+         UNION ALL SELECT rowid FROM user_dictionary INDEXED BY user_dictionary_aliased_idx
+         WHERE status = 'confirmed' AND aliases <> '[]' AND instr(aliases, @quoted) AND EXISTS (
            SELECT 1 FROM json_each(CASE WHEN json_valid(aliases) THEN aliases ELSE '[]' END)
            WHERE value = @text
-         )))
+         ))
        ORDER BY version DESC, rowid`,
     );
   }
@@ -58,10 +60,25 @@ export class SqliteDictionaryStore {
   }
 
   pendingRows(): DictionaryEntry[] {
-    return this.#db
-      .prepare(`SELECT * FROM user_dictionary WHERE status = 'pending' ${IN_ORDER}`)
-      .all()
-      .map(DICTIONARY.toRecord);
+    return DICTIONARY.select(this.#db, `WHERE status = 'pending' ${IN_ORDER}`);
+  }
+
+  /** The pending entries that some of the sources may show, and perhaps others. */
+  #pendingAround(sourceIds: readonly string[]): DictionaryEntry[] {
+    const given = "(SELECT value FROM json_each(@sourceIds))";
+    return DICTIONARY.select(
+      this.#db,
+      `WHERE status = 'pending' AND (
+         confirmed_from IN ${given}
+         OR entry_id IN (
+           SELECT entry_json ->> '$.entryId' FROM dictionary_source_states WHERE source_id IN ${given}
+         )
+         OR (instr(candidates, '"sourceIds"') AND json_valid(candidates) AND EXISTS (
+           SELECT 1 FROM json_tree(candidates) WHERE atom IN ${given}
+         ))
+       ) ${IN_ORDER}`,
+      { sourceIds: toJson(sourceIds) },
+    );
   }
 
   /** The first entries that still wait in at least one record. */
@@ -84,7 +101,7 @@ export class SqliteDictionaryStore {
 
   /** What waits in one record, with `includeSkipped` also what was skipped there. */
   listPendingBySource(sourceId: string, limit = 50, includeSkipped = false): DictionaryEntry[] {
-    const occurrences = this.reviewOccurrences(sourceId);
+    const occurrences = this.reviewOccurrences([sourceId]);
     const listed = new Map<string, DictionaryEntry>();
     for (const { entry } of includeSkipped ? occurrences : pendingIn(occurrences)) {
       if (!listed.has(entry.entryId)) listed.set(entry.entryId, entry);
@@ -96,12 +113,12 @@ export class SqliteDictionaryStore {
 
   /** How many words wait in one record. */
   countPendingBySource(sourceId: string): number {
-    return countWords(this.reviewOccurrences(sourceId)).get(sourceId) ?? 0;
+    return this.countPendingBySources([sourceId]).get(sourceId) ?? 0;
   }
 
-  /** The same for every record in one go; a record where none waits is left out. */
-  countPendingBySources(): Map<string, number> {
-    return countWords(this.reviewOccurrences());
+  /** The same for many records, or for all; a record where none waits is left out. */
+  countPendingBySources(sourceIds?: readonly string[]): Map<string, number> {
+    return countWords(this.reviewOccurrences(sourceIds));
   }
 
   /** The pending entries of one type for this word, however it is written. */
@@ -131,12 +148,13 @@ export class SqliteDictionaryStore {
       .run(nowIso(), toJson(entryIds));
   }
 
-  /** What waits for the user in every record, or in one; also what was skipped there. */
-  reviewOccurrences(sourceId?: string): ReviewOccurrence[] {
+  /** What waits for the user in every record, or in some; also what was skipped there. */
+  reviewOccurrences(sourceIds?: readonly string[]): ReviewOccurrence[] {
     const isSettled = (snapshot: DictionaryEntry) =>
       this.lookup(snapshot.term).length > 0 ||
       (this.get(snapshot.entryId)?.status ?? "pending") !== "pending";
-    return reviewDictionary(this.pendingRows(), this.#states.list(sourceId), isSettled, sourceId);
+    const pending = sourceIds ? this.#pendingAround(sourceIds) : this.pendingRows();
+    return reviewDictionary(pending, this.#states.list(sourceIds), isSettled, sourceIds);
   }
 
   /**
@@ -202,7 +220,7 @@ export class SqliteDictionaryStore {
     return this.#db.transaction(() => {
       const stored = this.get(entryId);
       if (stored && stored.status !== "pending") return false;
-      const occurrences = this.reviewOccurrences(sourceId).map(({ entry }) => entry);
+      const occurrences = this.reviewOccurrences([sourceId]).map(({ entry }) => entry);
       const entry =
         occurrences.find((each) => each.entryId === entryId) ??
         occurrences.find((each) => stored && isSameWord(each, stored));

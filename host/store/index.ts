@@ -93,6 +93,7 @@ export type {
   TitleChange,
 } from "./source-records.ts";
 export type { SourceListKind, SourceQuery } from "./sources.ts";
+export { openSnapshot } from "./snapshot.ts";
 export { createSqliteStore, SqliteStoreImpl } from "./store.ts";
 export type { PlacedQuote, QuoteChange } from "./stored-quotes.ts";
 export type { ClusterState } from "./structure.ts";

@@ -36,6 +36,8 @@ CREATE TABLE IF NOT EXISTS user_dictionary (
 CREATE INDEX IF NOT EXISTS user_dictionary_term_idx ON user_dictionary (term, status);
 CREATE INDEX IF NOT EXISTS user_dictionary_target_idx ON user_dictionary (target_node_id);
 CREATE INDEX IF NOT EXISTS user_dictionary_status_idx ON user_dictionary (status, created_at DESC);
+CREATE INDEX IF NOT EXISTS user_dictionary_aliased_idx ON user_dictionary (aliases)
+  WHERE status = 'confirmed' AND aliases <> '[]';
 
 CREATE TABLE IF NOT EXISTS dictionary_source_states (
   source_id TEXT NOT NULL REFERENCES sources (source_id) ON DELETE CASCADE,

@@ -33,7 +33,7 @@ CREATE TABLE IF NOT EXISTS memory_contributions (
 ) STRICT;
 CREATE INDEX IF NOT EXISTS memory_contributions_memory_idx ON memory_contributions (memory_kind, memory_id, status);
 CREATE INDEX IF NOT EXISTS memory_contributions_run_idx ON memory_contributions (run_id);
-CREATE INDEX IF NOT EXISTS memory_contributions_source_idx ON memory_contributions (source_id);
+CREATE INDEX IF NOT EXISTS memory_contributions_support_idx ON memory_contributions (source_id, memory_kind, status, memory_id);
 CREATE INDEX IF NOT EXISTS memory_contributions_system_idx ON memory_contributions (memory_kind)
   WHERE origin = 'system';
 CREATE INDEX IF NOT EXISTS memory_contributions_quoting_idx ON memory_contributions (contrib_id)

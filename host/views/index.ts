@@ -5,6 +5,7 @@ export {
   dictionaryCardsFor,
   dictionaryQuestions,
 } from "./dictionary-cards.ts";
+export { exportText } from "./export.ts";
 export { toGraphEdge, toGraphNode } from "./graph-items.ts";
 export { memoryAnchors, nameResolver, type NodeNames } from "./node-names.ts";
 export { recordActivity } from "./record-activity.ts";

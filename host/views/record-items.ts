@@ -26,13 +26,17 @@ export type RecordFacts = {
 export function sourceListItems(
   store: SqliteStoreImpl,
   sources: readonly SourceRecord[],
-  options: { withoutAssets?: boolean } = {},
+  options: {
+    withoutAssets?: boolean;
+    /** The number of words that wait in each record, where the caller lists many pages. */
+    questions?: ReadonlyMap<string, number>;
+  } = {},
 ): SourceListItem[] {
   const sourceIds = sources.map(({ sourceId }) => sourceId);
   const runs = new LatestRuns(store, sourceIds);
   const tags = store.tags.listForSources(sourceIds);
   const assets = store.contributions.countNodesBySource(options.withoutAssets ? [] : sourceIds);
-  const questions = store.dictionary.countPendingBySources();
+  const questions = options.questions ?? store.dictionary.countPendingBySources(sourceIds);
   return sources.map((source) => {
     const { sourceId } = source;
     return toSourceListItem(source, {

@@ -14,7 +14,10 @@ export function recordProgress(
   const sourceIds = [...new Set(wanted)];
   const sources = store.sources.getMany(sourceIds);
   const runs = new LatestRuns(store, sourceIds);
-  const questions = Map.groupBy(store.dictionary.reviewOccurrences(), ({ sourceId }) => sourceId);
+  const questions = Map.groupBy(
+    store.dictionary.reviewOccurrences(sourceIds),
+    ({ sourceId }) => sourceId,
+  );
   return {
     items: sourceIds.flatMap((sourceId) => {
       const source = sources.get(sourceId);

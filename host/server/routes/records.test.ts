@@ -51,8 +51,14 @@ function addRun(sourceId: string, fields: Partial<RunRecord>): RunRecord {
 }
 
 test("records are listed page by page, each once, also while new ones arrive", async () => {
-  const notes = Array.from({ length: 120 }, (_, n) => [`note ${n}.txt`, `Text ${n}`]);
-  const sourceIds = await uploadNotes(Object.fromEntries(notes));
+  store.transaction(() => {
+    for (let n = 0; n < 120; n++) {
+      // Ten at a time came within one millisecond.
+      const at = Date.UTC(2026, 0, 1) + Math.floor(n / 10);
+      addRecord({ capturedAt: new Date(at).toISOString() });
+    }
+  });
+  const sourceIds = store.admin.exportIds().sourceIds;
 
   const first = await list();
   await uploadNotes({ "late.txt": "Late" });
@@ -63,7 +69,7 @@ test("records are listed page by page, each once, also while new ones arrive", a
   expect(pages.map(({ total }) => total)).toEqual([120, 121, 121]);
   expect(third.nextCursor).toBeNull();
   const listed = pages.flatMap(({ items }) => items.map(({ sourceId }) => sourceId));
-  expect(listed.toSorted()).toEqual(sourceIds.toSorted());
+  expect(listed.toSorted()).toEqual(sourceIds);
 });
 
 test("a record's page shows its steps, its text and its tags", async () => {

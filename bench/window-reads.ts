@@ -1,0 +1,105 @@
+// What the window's lists and the export cost in a library with very many chunks:
+// node bench/window-reads.ts [chunks] [data folder, filled when it is empty]
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { startLocalServer } from "#server";
+import { getStoreProvider, sampleRun, type SqliteStoreImpl } from "#store";
+import { generateLibrary } from "./generate-library.ts";
+
+const chunkCount = Number(process.argv[2] ?? 100_000);
+const given = process.argv[3];
+const dataDir = given ?? mkdtempSync(join(tmpdir(), "bench-window-"));
+const server = await startLocalServer({ dataDir });
+const { origin, token } = server;
+const store = getStoreProvider().open("local");
+if (store.sources.count() === 0) {
+  generateLibrary(store, chunkCount);
+  store.transaction(() => addRunsAndWords(store));
+}
+const sourceIds = store.sources.list({ limit: 20 }).map(({ sourceId }) => sourceId);
+
+/** Every record was read once, and asks about three words; as many are answered. */
+function addRunsAndWords({ sources, runs, dictionary }: SqliteStoreImpl): void {
+  for (const [index, { sourceId }] of sources.list({ limit: 100_000 }).entries()) {
+    runs.insertRun(sampleRun(sourceId, { status: index % 20 === 0 ? "failed" : "done" }));
+    for (const status of ["pending", "pending", "pending", "confirmed"] as const) {
+      const at = new Date().toISOString();
+      dictionary.upsert({
+        candidates: [{ label: "A word", nodeId: null, reason: "Alike", sourceIds: [sourceId] }],
+        term: `word ${crypto.randomUUID().slice(0, 8)}`,
+        scopeDomain: "",
+        targetNodeId: null,
+        entryType: "term",
+        exampleSpan: "An example of the word.",
+        confirmedFrom: sourceId,
+        status,
+        createdAt: at,
+        updatedAt: at,
+      });
+    }
+  }
+}
+
+async function ask(path: string, body?: object): Promise<Response> {
+  const headers = { authorization: `Bearer ${token}` };
+  const init = body && { method: "POST", body: JSON.stringify(body) };
+  return fetch(origin + path, { ...init, headers });
+}
+
+async function print(name: string, path: string, body?: object): Promise<void> {
+  const times: number[] = [];
+  for (let run = 0; run < 7; run++) {
+    const start = performance.now();
+    await (await ask(path, body)).text();
+    times.push(performance.now() - start);
+  }
+  const median = times.toSorted((a, b) => a - b)[3]!;
+  console.log(`${name.padEnd(40)} ${median.toFixed(1).padStart(8)} ms`);
+}
+
+const megabytes = () => Math.round(process.memoryUsage().rss / 2 ** 20);
+
+async function printExport(): Promise<void> {
+  const before = megabytes();
+  let most = before;
+  let bytes = 0;
+  let longestWait = 0;
+  let last = performance.now();
+  const watch = setInterval(() => {
+    longestWait = Math.max(longestWait, performance.now() - last - 5);
+    last = performance.now();
+  }, 5);
+  const start = performance.now();
+  const answer = await ask("/api/export?scopes=memory,knowledge,cognition,source");
+  for await (const piece of answer.body!) {
+    bytes += piece.length;
+    most = Math.max(most, megabytes());
+  }
+  clearInterval(watch);
+  const seconds = ((performance.now() - start) / 1000).toFixed(1);
+  console.log(
+    `export of ${Math.round(bytes / 2 ** 20)} MB: ${seconds} s, memory ${before} -> ${most} MB,`,
+    `event loop held at most ${Math.round(longestWait)} ms`,
+  );
+}
+
+try {
+  const [sourceId] = sourceIds;
+  console.log(
+    `${store.sources.count()} records, ${store.dictionary.pendingRows().length} open words`,
+  );
+  await print("first page of records", "/api/sources");
+  await print("records with a word", "/api/sources?q=kestrel");
+  await print("activity", "/api/sources/activity");
+  await print("a record's page", `/api/sources/${sourceId}`);
+  await print("progress of one record", "/api/sources/status", { sourceIds: [sourceId] });
+  await print("progress of 20 records", "/api/sources/status", { sourceIds });
+  await print("open words", "/api/dictionary/pending?limit=100");
+  await print("answered words", "/api/dictionary/confirmed?limit=500");
+  await printExport();
+  await printExport();
+} finally {
+  await server.close();
+  if (!given) rmSync(dataDir, { recursive: true });
+}

@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { ExportBundle } from "#api";
+import {
+  getStoreProvider,
+  sampleEvent,
+  sampleNode,
+  sampleSource,
+  type MemoryEventRecord,
+  type NodeRecord,
+  type SqliteStoreImpl,
+} from "#store";
+import { serveLibrary } from "#test/served-library";
+
+let library: Awaited<ReturnType<typeof serveLibrary>>;
+let store: SqliteStoreImpl;
+
+beforeEach(async () => {
+  library = await serveLibrary();
+  store = getStoreProvider().open("local");
+});
+afterEach(() => library[Symbol.asyncDispose]());
+
+const read = (scopes: string) =>
+  library.fetch(`/api/export?token=${library.server.token}&scopes=${scopes}`);
+const bundle = async (scopes: string) => (await (await read(scopes)).json()) as ExportBundle;
+
+const addNode = (fields: Partial<NodeRecord>) => store.graph.writeNode(sampleNode(fields), "");
+const addEvent = (fields: Partial<MemoryEventRecord>) =>
+  store.memory.writeEvent(sampleEvent(fields), "");
+
+test("what is asked for is exported, in the order of ids and without what is hidden", async () => {
+  addNode({ nodeId: "p", name: "Li Lei" });
+  addNode({ nodeId: "k2", assetClass: "knowledge", kind: "claim" });
+  addNode({ nodeId: "k1", assetClass: "knowledge", kind: "claim", lifecycleStatus: "candidate" });
+  addNode({ nodeId: "k0", assetClass: "knowledge", kind: "claim", visibility: "hidden" });
+  addNode({ nodeId: "old", assetClass: "knowledge", kind: "claim", lifecycleStatus: "superseded" });
+  addEvent({
+    eventId: "e",
+    participants: ["p", "gone"],
+    ownerId: "p",
+    lifecycleStatus: "superseded",
+  });
+  addEvent({ eventId: "hidden", visibility: "hidden" });
+  const records = Array.from({ length: 450 }, (_, n) => sampleSource({ sourceId: `s${1000 + n}` }));
+  for (const source of records.toReversed()) store.sources.insert(source);
+
+  const some = await bundle("source,memory,source");
+  expect(Object.keys(some)).toEqual(["exportedAt", "memories", "sources"]);
+  expect(some.memories).toMatchObject([{ eventId: "e", relatedNodes: ["Li Lei", "gone"] }]);
+  expect(some.sources!.map(({ sourceId }) => sourceId)).toEqual(
+    records.map(({ sourceId }) => sourceId),
+  );
+
+  const rest = await bundle("cognition,knowledge");
+  expect(rest.knowledge!.map(({ nodeId }) => nodeId)).toEqual(["k1", "k2"]);
+  expect(rest.cognition).toEqual([]);
+  for (const scopes of ["", "memory,,source", "entity"])
+    expect((await read(scopes)).status).toBe(400);
+});
+
+test("an export shows the library as it was when it began", async () => {
+  store.transaction(() => {
+    for (let n = 0; n < 2000; n++) store.sources.insert(sampleSource({ sourceId: `s${n}` }));
+  });
+  const answer = await read("source");
+  store.sources.insert(sampleSource({ sourceId: "z" }));
+  const { sources } = (await answer.json()) as ExportBundle;
+  expect(sources).toHaveLength(2000);
+});

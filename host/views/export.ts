@@ -1,0 +1,99 @@
+import type { ExportBundle, ExportScope, GraphNode } from "#api";
+import { nowIso, type MemoryEventRecord, type NodeRecord, type SqliteStoreImpl } from "#store";
+import { toGraphNode } from "./graph-items.ts";
+import { memoryAnchors, nameResolver } from "./node-names.ts";
+import { sourceListItems } from "./record-items.ts";
+
+const PAGE = 100;
+
+type Lists = Required<Omit<ExportBundle, "exportedAt">>;
+type Ids = ReturnType<SqliteStoreImpl["admin"]["exportIds"]>;
+type Pages<Key extends keyof Lists> = (store: SqliteStoreImpl, ids: Ids) => Iterable<Lists[Key]>;
+
+const LISTS: { [Key in keyof Lists]: { scope: ExportScope; pages: Pages<Key> } } = {
+  memories: { scope: "memory", pages: memories },
+  knowledge: { scope: "knowledge", pages: (store, ids) => nodes(store, ids, "knowledge") },
+  cognition: { scope: "cognition", pages: (store, ids) => nodes(store, ids, "cognition") },
+  sources: { scope: "source", pages: sources },
+};
+
+/** The text of an `ExportBundle`, piece by piece: however large the library is, little of it is in memory. */
+export function* exportText(
+  store: SqliteStoreImpl,
+  scopes: readonly ExportScope[],
+): Generator<string, void> {
+  const ids = store.admin.exportIds();
+  yield `{"exportedAt":${JSON.stringify(nowIso())}`;
+  for (const [key, { scope, pages }] of Object.entries(LISTS)) {
+    if (!scopes.includes(scope)) continue;
+    yield `,"${key}":[`;
+    let separator = "";
+    for (const page of pages(store, ids)) {
+      // An empty piece too lets others come in between.
+      const items = page.map((item) => JSON.stringify(item)).join(",");
+      yield items && separator + items;
+      if (items) separator = ",";
+    }
+    yield "]";
+  }
+  yield "}";
+}
+
+function* memories(store: SqliteStoreImpl, { eventIds }: Ids): Iterable<Lists["memories"]> {
+  for (const events of pagesOf(eventIds, (ids) => store.memory.getMany(ids))) {
+    const nameOf = nameResolver(store);
+    yield events.filter(isShown).map((event) => ({
+      eventId: event.eventId,
+      title: event.title,
+      body: event.body,
+      occurredAt: event.occurredAt,
+      timeStatus: event.timeStatus,
+      relatedNodes: memoryAnchors(event).map(nameOf),
+      validFrom: event.validFrom,
+      validTo: event.validTo,
+    }));
+  }
+}
+
+function* nodes(
+  store: SqliteStoreImpl,
+  { nodeIds }: Ids,
+  assetClass: "knowledge" | "cognition",
+): Iterable<GraphNode[]> {
+  for (const page of pagesOf(nodeIds, (ids) => store.graph.getNodes(ids))) {
+    const exported = page.filter(
+      (node) =>
+        node.assetClass === assetClass &&
+        isShown(node) &&
+        (node.lifecycleStatus === "active" || node.lifecycleStatus === "candidate"),
+    );
+    const tags = store.tags.listForNodes(exported.map(({ nodeId }) => nodeId));
+    yield exported.map((node) => {
+      const names = (tags.get(node.nodeId) ?? []).map(({ name }) => name);
+      return toGraphNode(node, names, null);
+    });
+  }
+}
+
+function* sources(store: SqliteStoreImpl, { sourceIds }: Ids): Iterable<Lists["sources"]> {
+  const questions = store.dictionary.countPendingBySources();
+  for (const page of pagesOf(sourceIds, (ids) => store.sources.getMany(ids))) {
+    yield sourceListItems(store, page, { questions });
+  }
+}
+
+function isShown({ visibility }: NodeRecord | MemoryEventRecord): boolean {
+  return visibility !== "hidden";
+}
+
+/** Records in the order of their ids, some at a time. */
+function* pagesOf<Item>(
+  ids: readonly string[],
+  read: (ids: string[]) => Map<string, Item>,
+): Iterable<Item[]> {
+  for (let at = 0; at < ids.length; at += PAGE) {
+    const wanted = ids.slice(at, at + PAGE);
+    const found = read(wanted);
+    yield wanted.flatMap((id) => found.get(id) ?? []);
+  }
+}

@@ -7,9 +7,10 @@ import {
   Outlet,
   redirect,
 } from "@tanstack/react-router";
-import { WorkspacePage } from "#window/features/workspace";
+
 import { initTheme, queryClient } from "#window/lib";
 import { AppError, ConfirmHost, TooltipProvider } from "#window/ui";
+import { WorkspacePage } from "./workspace/workspace-page.tsx";
 import { workspaceSearchSchema } from "./workspace-search.ts";
 
 function RootShell() {

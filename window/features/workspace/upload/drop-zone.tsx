@@ -1,0 +1,71 @@
+import { FileUp } from "lucide-react";
+import { useEffect, useRef, useState, type DragEvent, type ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { toast } from "#window/ui";
+
+interface DropZoneProps {
+  onFiles: (files: File[]) => void;
+  children: ReactNode;
+}
+
+const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
+
+/** What was dropped without its folders, which come as files that nobody can read. */
+function withoutFolders({ items, files }: DataTransfer): File[] {
+  const entries = [...items].filter(({ kind }) => kind === "file");
+  return [...files].filter((_, index) => !entries[index]?.webkitGetAsEntry()?.isDirectory);
+}
+
+/** Takes files that are dropped anywhere on the window. */
+export function DropZone({ onFiles, children }: DropZoneProps) {
+  const { t } = useTranslation("upload");
+  const [isOver, setIsOver] = useState(false);
+  // Each element on the way is entered before the one around it is left.
+  const depth = useRef(0);
+
+  useEffect(() => {
+    // A file that is let go beside the zone would otherwise take the page's place.
+    const refuse = (event: Event) => event.preventDefault();
+    addEventListener("dragover", refuse);
+    addEventListener("drop", refuse);
+    return () => {
+      removeEventListener("dragover", refuse);
+      removeEventListener("drop", refuse);
+    };
+  }, []);
+
+  function move(step: 1 | -1) {
+    depth.current = Math.max(0, depth.current + step);
+    setIsOver(depth.current > 0);
+  }
+  function drop({ dataTransfer }: DragEvent) {
+    depth.current = 0;
+    setIsOver(false);
+    const files = withoutFolders(dataTransfer);
+    if (files.length < dataTransfer.files.length) toast(t("upload.noFolders"), "info", 5000);
+    if (files.length) onFiles(files);
+  }
+
+  return (
+    <div
+      className="relative h-full"
+      onDragEnter={(event) => carriesFiles(event) && move(1)}
+      onDragLeave={(event) => carriesFiles(event) && move(-1)}
+      onDragOver={(event) => {
+        if (carriesFiles(event)) event.dataTransfer.dropEffect = "copy";
+      }}
+      onDrop={(event) => carriesFiles(event) && drop(event)}
+    >
+      {children}
+      {isOver && (
+        <div className="pointer-events-none absolute inset-0 z-50 grid place-items-center bg-background/80 p-4 backdrop-blur-xs">
+          <div className="flex size-full flex-col items-center justify-center gap-1.5 rounded-[18px] border border-dashed border-accent/60 text-center">
+            <FileUp size={28} strokeWidth={1.5} className="mb-2 text-accent" aria-hidden />
+            <p className="text-[15px] font-medium">{t("upload.dropTitle")}</p>
+            <p className="max-w-100 text-[12px] text-hint">{t("upload.dropHint")}</p>
+          </div>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,135 @@
+import type { CleanEngine, IngestResponse, UploadResponse } from "#api";
+import {
+  ApiError,
+  attachIngest,
+  commitUpload,
+  discardUpload,
+  errorText,
+  formatDuration,
+  harness,
+  i18n,
+  isOffline,
+  queryClient,
+  queryKeys,
+  trackIngestJob,
+  uploadFiles,
+  type IngestOutcome,
+} from "#window/lib";
+import { confirm, toast } from "#window/ui";
+import {
+  followsDefaultModel,
+  ingestAttachments,
+  ingestTitle,
+  rejectedLine,
+  type FileOrigins,
+} from "./ingest-texts.ts";
+
+export interface SaveOptions extends FileOrigins {
+  /** Reads the files; null leaves that to the default model. */
+  engine: CleanEngine | null;
+  /** The chat that shows the card, as it was when the user acted. */
+  sessionId: string | null;
+  /** Makes a chat for the card when there was none; null when there can be none. */
+  createSession: () => Promise<string | null>;
+  /** Shown in place of the title; no agent reads it. */
+  note?: string;
+  /** The files were in the chat already. */
+  saving?: boolean;
+}
+
+/** More calls than this are worth a question. */
+const CALLS_WITHOUT_QUESTION = 20;
+
+/** Says what is missing when no model would read the files. */
+async function isModelMissing(engine: CleanEngine | null): Promise<boolean> {
+  if (!followsDefaultModel(engine)) return false;
+  const { effectiveDefaultModel, defaultModelStale } = await harness.rpc("prefs/get");
+  if (effectiveDefaultModel !== null) return false;
+  toast(
+    i18n.t(defaultModelStale ? "upload:upload.defaultModelStale" : "upload:upload.needModel"),
+    "error",
+    6000,
+  );
+  return true;
+}
+
+async function isWanted({ totalCalls, totalSegments }: UploadResponse): Promise<boolean> {
+  if (totalCalls <= CALLS_WITHOUT_QUESTION) return true;
+  const isLong = totalCalls > totalSegments;
+  const duration = formatDuration(totalCalls * 60);
+  return confirm({
+    tone: "primary",
+    title: isLong
+      ? i18n.t("upload:upload.longTitle", { count: totalCalls })
+      : i18n.t("upload:upload.segmentsTitle", { count: totalSegments }),
+    description: isLong
+      ? i18n.t("upload:upload.longDesc", { duration })
+      : i18n.t("upload:upload.segmentsDesc"),
+    confirmText: i18n.t("upload:upload.start"),
+  });
+}
+
+function tellLeftOut({ rejected, duplicates }: UploadResponse): void {
+  if (rejected.length) toast(rejectedLine(rejected), "error", 6000);
+  const count = duplicates.length;
+  if (count) toast(i18n.t("upload:upload.duplicates", { count }));
+}
+
+function followJob({ jobId, accepted }: IngestResponse): void {
+  void queryClient.invalidateQueries({ queryKey: queryKeys.sourcesRoot() });
+  void trackIngestJob(queryClient, jobId);
+  const count = accepted.length;
+  if (!count) return;
+  toast(
+    isOffline() ? i18n.t("ui:network.savedOffline") : i18n.t("upload:upload.accepted", { count }),
+  );
+}
+
+/** The library's answer; null when the user thought better of it. */
+async function handOver(
+  files: readonly File[],
+  engine: CleanEngine | null,
+): Promise<IngestOutcome | null> {
+  const upload = await uploadFiles(files);
+  tellLeftOut(upload);
+  if (!(await isWanted(upload))) {
+    // Left alone, it expires.
+    await discardUpload(upload.uploadId).catch(() => {});
+    toast(i18n.t("upload:upload.cancelled"));
+    return null;
+  }
+  if (!upload.totalSegments && !upload.duplicates.length)
+    return { jobId: null, accepted: [], duplicates: [], rejected: upload.rejected };
+
+  const job = await commitUpload(upload.uploadId, engine).catch(async (error: unknown) => {
+    if (!(error instanceof ApiError) || error.code !== "upload_expired") throw error;
+    // The question stood open for too long; it needn't be asked again.
+    return commitUpload((await uploadFiles(files)).uploadId, engine);
+  });
+  followJob(job);
+  return job;
+}
+
+/**
+ * Makes records of files and puts a card that follows them into a chat. Failures are told here.
+ * False means that nothing was kept, so that the files are still the caller's.
+ */
+export async function saveToMemory(files: readonly File[], options: SaveOptions): Promise<boolean> {
+  const { engine, note, saving } = options;
+  let outcome: IngestOutcome | null = null;
+  try {
+    if (!files.length || (await isModelMissing(engine))) return false;
+    const title = ingestTitle(files, saving);
+    outcome = await handOver(files, engine);
+    if (!outcome) return false;
+
+    const sessionId = options.sessionId ?? (await options.createSession());
+    const records = [...outcome.accepted, ...outcome.duplicates];
+    const attachments = ingestAttachments(files, records, options);
+    const card = { note: note?.trim() || null, attachments };
+    if (sessionId) await attachIngest(sessionId, "upload", title, outcome, card);
+  } catch (error) {
+    toast(errorText(error), "error", 6000);
+  }
+  return outcome !== null;
+}

@@ -1,17 +1,131 @@
-import type { ReactNode } from "react";
-import type { IngestItem } from "#harness";
-import type { AgentRunState } from "./run-state.ts";
+import { useEffect, useEffectEvent, useRef } from "react";
+import { useTranslation } from "react-i18next";
+import type { Snapshot } from "#harness";
+import { retryAgentSession, useAgentSession } from "#window/lib";
+import { EmptyState, ErrorState, Skeleton } from "#window/ui";
+import { waitingLabel } from "./approvals/approval-view.ts";
+import { agentRunState, EMPTY_AGENT_RUN, type AgentRunState } from "./run-state.ts";
+import { firstUserText } from "./transcript/groups.ts";
+import { Transcript, type RenderIngestCard } from "./transcript/transcript.tsx";
 
 export interface AgentChatPageProps {
   /** A chat, or "new" for one still to be made. Give the page a `key` of it: one page, one chat. */
   sessionId: string;
   /** Told whenever something in it changes, and of `EMPTY_AGENT_RUN` when the page goes. */
   onRunStateChange: (state: AgentRunState) => void;
-  /** Draws the card of what was taken into memory. */
-  renderIngestCard: (item: IngestItem) => ReactNode;
+  /** Draws the card of what was taken into memory. It has to stay the same function. */
+  renderIngestCard: RenderIngestCard;
+}
+
+/** Reports what the rest of the window follows, once for each change of its value. */
+function useRunStateReport(state: AgentRunState, report: (state: AgentRunState) => void) {
+  const reported = useRef("");
+  useEffect(() => {
+    const value = JSON.stringify(state);
+    if (value === reported.current) return;
+    reported.current = value;
+    report(state);
+  });
+  const leave = useEffectEvent(() => {
+    reported.current = "";
+    report(EMPTY_AGENT_RUN);
+  });
+  useEffect(() => leave, []);
+}
+
+function Title({ snapshot }: { snapshot: Snapshot | null }) {
+  const { t } = useTranslation(["agent", "model"]);
+  const transcript = snapshot?.transcript ?? [];
+  const title =
+    snapshot?.header.title?.trim() || firstUserText(transcript) || t("session.untitled");
+  const waiting = transcript.find((item) => item.kind === "approval" && item.status === "pending");
+  return (
+    <header className="mx-auto flex w-full max-w-190 items-center gap-3 px-6 pt-5 pb-3">
+      <h1 className="min-w-0 truncate text-[15px] font-semibold" title={title}>
+        {title}
+      </h1>
+      {snapshot?.run.status === "running" && (
+        <span
+          className={`flex shrink-0 items-center gap-1.5 text-[11.5px] ${waiting ? "text-warning" : "text-hint"}`}
+        >
+          <span aria-hidden className="size-1.5 animate-breathe rounded-full bg-current" />
+          {waiting?.kind === "approval"
+            ? waitingLabel(waiting.request.kind)
+            : t("chat.runStatus.running")}
+        </span>
+      )}
+    </header>
+  );
+}
+
+function TranscriptSkeleton() {
+  const { t } = useTranslation("common");
+  return (
+    <div
+      aria-busy
+      role="status"
+      aria-label={t("loading")}
+      className="mx-auto w-full max-w-190 space-y-10 px-6 pt-6"
+    >
+      {[0, 1].map((exchange) => (
+        <div key={exchange} className="space-y-3">
+          <Skeleton className="mb-6 ml-auto h-9 w-2/5 rounded-[16px]" />
+          <Skeleton className="h-3 w-4/5" />
+          <Skeleton className="h-3 w-3/5" />
+          <Skeleton className="h-3 w-2/3" />
+        </div>
+      ))}
+    </div>
+  );
 }
 
 /** One chat, as it grows. It fills its parent, which has a height of its own. */
-export function AgentChatPage({ sessionId }: AgentChatPageProps) {
-  return <div className="h-full overflow-y-auto">{sessionId}</div>;
+export function AgentChatPage({
+  sessionId,
+  onRunStateChange,
+  renderIngestCard,
+}: AgentChatPageProps) {
+  const { t } = useTranslation("agent");
+  const isNew = sessionId === "new";
+  const { snapshot, error } = useAgentSession(isNew ? null : sessionId);
+  useRunStateReport(snapshot ? agentRunState(snapshot) : EMPTY_AGENT_RUN, onRunStateChange);
+  const retry = () => retryAgentSession(sessionId);
+
+  function content() {
+    if (!snapshot && error)
+      return (
+        <ErrorState
+          className="m-auto pb-32"
+          title={t("chat.loadErrorTitle")}
+          error={error}
+          onRetry={retry}
+        />
+      );
+    if (!snapshot && !isNew) return <TranscriptSkeleton />;
+    return (
+      <Transcript
+        items={snapshot?.transcript ?? []}
+        running={snapshot?.run.status === "running"}
+        renderIngestCard={renderIngestCard}
+        empty={
+          <EmptyState
+            className="m-auto"
+            title={t("chat.emptyTitle")}
+            description={t("chat.emptySubtitle")}
+          />
+        }
+      />
+    );
+  }
+  return (
+    <div className="flex h-full flex-col">
+      <Title snapshot={snapshot} />
+      {snapshot !== null && error !== null && (
+        <div className="mx-auto w-full max-w-190 px-6 pb-3">
+          <ErrorState variant="inline" error={error} onRetry={retry} />
+        </div>
+      )}
+      {content()}
+    </div>
+  );
 }

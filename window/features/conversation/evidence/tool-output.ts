@@ -1,0 +1,46 @@
+import type { ToolItem } from "#harness";
+
+export type Fields = Record<string, unknown>;
+
+export const isFields = (value: unknown): value is Fields =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** The value when it is a text that says something. */
+export const textIn = (value: unknown): string | undefined =>
+  typeof value === "string" && value.trim() ? value : undefined;
+
+export const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+// Coding agents put the server's name before its tools' names, each in its own way.
+const SERVER = /^(?:mcp__kestrilon__|kestrilon\/)/;
+export const toolBaseName = (name: string): string => name.replace(SERVER, "");
+
+/** Whether the call has a result to read. */
+export const hasResult = ({ status, isError }: ToolItem) => status === "done" && !isError;
+
+function textOf(blocks: unknown[]): string | undefined {
+  const texts = blocks.flatMap((block) =>
+    isFields(block) && typeof block["text"] === "string" ? [block["text"]] : [],
+  );
+  return texts.length ? texts.join("\n") : undefined;
+}
+
+/** Agents record results as text, as blocks of text or as data; reads any of them. */
+export function parseToolOutput(output: unknown): { data?: Fields; text?: string } {
+  let text: string | undefined;
+  if (typeof output === "string") text = output;
+  else if (Array.isArray(output)) text = textOf(output);
+  else if (!isFields(output)) return {};
+  else if (Array.isArray(output["content"])) text = textOf(output["content"]);
+  else {
+    const { structuredContent } = output;
+    return { data: isFields(structuredContent) ? structuredContent : output };
+  }
+  if (text === undefined) return {};
+  try {
+    const data: unknown = JSON.parse(text);
+    return isFields(data) ? { data, text } : { text };
+  } catch {
+    return { text };
+  }
+}

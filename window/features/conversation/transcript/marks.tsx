@@ -1,0 +1,34 @@
+import { Bird } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { useDesktopState } from "#window/lib";
+
+const mark =
+  "mt-1 flex size-6.5 shrink-0 items-center justify-center overflow-hidden rounded-full select-none";
+
+/** Stands before everything that the agent says. */
+export function AgentMark() {
+  return (
+    <span aria-hidden className={`${mark} bg-accent/14 text-accent`}>
+      <Bird size={15} strokeWidth={1.7} />
+    </span>
+  );
+}
+
+/** One letter of a one-word name, two of a longer one; the first character of a Chinese name. */
+export function userInitials(name: string | null): string {
+  const [first = "", second = ""] = (name ?? "").trim().split(/\s+/);
+  const [initial = ""] = first;
+  if (!/[a-z]/i.test(initial)) return initial;
+  return (initial + (/^[a-z]/i.exec(second)?.[0] ?? "")).toUpperCase();
+}
+
+export function UserAvatar() {
+  const { t } = useTranslation("agent");
+  const { name = null, avatar } = useDesktopState().data?.identity ?? {};
+  if (avatar) return <img src={avatar} alt="" className={`${mark} object-cover`} />;
+  return (
+    <span aria-hidden className={`${mark} bg-ink/10 text-[10.5px] font-medium text-paper`}>
+      {userInitials(name) || t("chat.me")}
+    </span>
+  );
+}

@@ -1,0 +1,80 @@
+import type { TranscriptItem } from "#harness";
+import { Store } from "#window/lib";
+
+/** So near to the end counts as being there. */
+const AT_END = 32;
+
+/**
+ * Where the user reads in a chat. It stays with the newest words until the user scrolls up; coming
+ * back to the end, or sending something, takes it there again.
+ */
+export class ReadingPlace {
+  /** The end is out of sight. */
+  readonly isAway = new Store(false);
+  #view: HTMLElement | null = null;
+  #isFollowing = true;
+  #lastTop = 0;
+  #news = "";
+  #lastSent: string | undefined;
+  #heldFromEnd: number | null = null;
+
+  /** `end` is the room below the last words: it changes with the composer, the view with the window. */
+  attach(view: HTMLElement, end: HTMLElement): () => void {
+    this.#view = view;
+    const observer = new ResizeObserver(() => this.#keepUp());
+    observer.observe(view);
+    observer.observe(end);
+    return () => observer.disconnect();
+  }
+
+  /** After every drawing: goes along with what was said. A finished step further up is no news. */
+  drawn(last: TranscriptItem | undefined, thinking: boolean): void {
+    this.#restore();
+    const length = last && "text" in last ? last.text.length : 0;
+    const news = `${last?.id} ${length} ${thinking}`;
+    if (news === this.#news) return;
+    this.#news = news;
+    if (last?.kind === "user" && last.id !== this.#lastSent) {
+      this.#lastSent = last.id;
+      this.#isFollowing = true;
+    }
+    this.#keepUp();
+  }
+
+  scrolled = (): void => {
+    const top = this.#view!.scrollTop;
+    const left = this.#left;
+    // Content that became shorter moves the view up as well, but leaves it at the very end.
+    if (left <= 1) this.#isFollowing = true;
+    else if (top < this.#lastTop) this.#isFollowing = false;
+    else if (left <= AT_END) this.#isFollowing = true;
+    this.#lastTop = top;
+    this.isAway.set(left > AT_END);
+  };
+
+  jumpToEnd = (): void => {
+    this.#isFollowing = true;
+    this.#keepUp();
+  };
+
+  /** Before older turns are drawn above: what the user reads stays where it is. */
+  hold(): void {
+    this.#heldFromEnd = this.#view!.scrollHeight - this.#view!.scrollTop;
+  }
+
+  #restore(): void {
+    if (this.#heldFromEnd === null) return;
+    this.#view!.scrollTop = this.#view!.scrollHeight - this.#heldFromEnd;
+    this.#heldFromEnd = null;
+  }
+
+  get #left(): number {
+    const { scrollHeight, clientHeight, scrollTop } = this.#view!;
+    return scrollHeight - clientHeight - scrollTop;
+  }
+
+  #keepUp(): void {
+    if (this.#isFollowing) this.#view!.scrollTop = this.#view!.scrollHeight;
+    this.isAway.set(this.#left > AT_END);
+  }
+}

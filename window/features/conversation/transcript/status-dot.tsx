@@ -1,0 +1,17 @@
+import type { Verdict } from "../approvals/approval-view.ts";
+
+const tones = {
+  pending: "animate-breathe bg-warning",
+  ok: "bg-success",
+  no: "bg-error",
+  neutral: "bg-stone-strong",
+};
+
+/** How a step of the agent stands, at a glance. */
+export function StatusDot({ tone }: { tone: Verdict["tone"] | "neutral" }) {
+  return <span aria-hidden className={`size-1.5 shrink-0 rounded-full ${tones[tone]}`} />;
+}
+
+/** The frame that all folded steps share. */
+export const ROW_BOX =
+  "w-1/2 max-w-200 min-w-[min(340px,100%)] rounded-card border border-stone text-[12px]";

@@ -1,0 +1,118 @@
+import { ArrowDown } from "lucide-react";
+import { memo, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import type { IngestItem, TranscriptItem } from "#harness";
+import { useStore } from "#window/lib";
+import { GlassIconButton, InfiniteSentinel } from "#window/ui";
+import { AgentTurn } from "./agent-turn.tsx";
+import { groupId, groupRuns, isBusy, splitSteers, type TranscriptGroup } from "./groups.ts";
+import { AgentMark } from "./marks.tsx";
+import { ReadingPlace } from "./reading-place.ts";
+import { useRecentGroups } from "./use-recent-groups.ts";
+import { UserBubble, UserRow } from "./user-row.tsx";
+
+export type RenderIngestCard = (item: IngestItem) => ReactNode;
+
+interface IngestGroupProps {
+  item: IngestItem;
+  renderIngestCard: RenderIngestCard;
+}
+
+/** What the user gave to the memory, and what becomes of it. */
+const IngestGroup = memo(function IngestGroup({ item, renderIngestCard }: IngestGroupProps) {
+  return (
+    <>
+      <UserBubble>{item.note || item.title}</UserBubble>
+      <div className="flex gap-3">
+        <AgentMark />
+        <div className="min-w-0 flex-1">{renderIngestCard(item)}</div>
+      </div>
+    </>
+  );
+});
+
+interface GroupProps {
+  group: TranscriptGroup;
+  thinking: boolean;
+  renderIngestCard: RenderIngestCard;
+}
+
+function Group({ group, thinking, renderIngestCard }: GroupProps) {
+  const { prompt, ingest, items } = group;
+  if (ingest) return <IngestGroup item={ingest} renderIngestCard={renderIngestCard} />;
+  const { steers, turn } = splitSteers(items);
+  return (
+    <>
+      {prompt && <UserRow item={prompt} />}
+      {steers.map((item) => (
+        <UserRow key={item.id} item={item} />
+      ))}
+      <AgentTurn items={turn} thinking={thinking} />
+    </>
+  );
+}
+
+interface TranscriptProps {
+  items: readonly TranscriptItem[];
+  running: boolean;
+  renderIngestCard: RenderIngestCard;
+  /** Stands in place of a chat that says nothing. */
+  empty: ReactNode;
+}
+
+/** A chat from its last turns upwards, always at its newest words unless the user looks back. */
+export function Transcript({ items, running, renderIngestCard, empty }: TranscriptProps) {
+  const { t } = useTranslation("agent");
+  const thinking = running && !items.some(isBusy);
+  const groups = useMemo(() => groupRuns(items), [items]);
+  const { recent, hasOlder, showOlder } = useRecentGroups(groups);
+  const isEmpty = !groups.length && !thinking;
+
+  const view = useRef<HTMLDivElement>(null);
+  const end = useRef<HTMLDivElement>(null);
+  const [place] = useState(() => new ReadingPlace());
+  const isAway = useStore(place.isAway);
+  useLayoutEffect(() => place.attach(view.current!, end.current!), [place]);
+  useLayoutEffect(() => place.drawn(items.at(-1), thinking));
+  return (
+    <div className="relative min-h-0 flex-1">
+      <div ref={view} className="h-full overflow-y-auto" onScroll={place.scrolled}>
+        <div className="mx-auto flex min-h-full max-w-190 flex-col px-6 pt-6">
+          {hasOlder && (
+            <InfiniteSentinel
+              key={groupId(recent[0]!)}
+              enabled
+              onVisible={() => {
+                place.hold();
+                showOlder();
+              }}
+            />
+          )}
+          {isEmpty && empty}
+          {recent.map((group, index) => (
+            <section key={groupId(group)} className="space-y-4 pb-7">
+              <Group
+                group={group}
+                thinking={thinking && index === recent.length - 1}
+                renderIngestCard={renderIngestCard}
+              />
+            </section>
+          ))}
+          {!groups.length && thinking && <AgentTurn items={[]} thinking />}
+          <div ref={end} className="h-[calc(var(--composer-h,96px)+58px)] shrink-0" />
+        </div>
+      </div>
+      {isAway && (
+        <GlassIconButton
+          size="control"
+          title={t("chat.jumpBottom")}
+          aria-label={t("chat.jumpBottom")}
+          className="absolute bottom-[calc(var(--composer-h,96px)+48px)] left-1/2 -translate-x-1/2 shadow-raised"
+          onClick={place.jumpToEnd}
+        >
+          <ArrowDown size={15} />
+        </GlassIconButton>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,40 @@
+import { memo, type ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import type { UserItem } from "#harness";
+import { UserAvatar } from "./marks.tsx";
+
+/** What the user says, at the right. */
+export function UserBubble({ children }: { children: ReactNode }) {
+  return (
+    <div className="flex justify-end gap-3">
+      <div className="max-w-[80%] min-w-0 rounded-[16px] rounded-tr-[5px] bg-accent/11 px-4 py-2.5 text-[14px] leading-[1.7] wrap-anywhere whitespace-pre-wrap">
+        {children}
+      </div>
+      <UserAvatar />
+    </div>
+  );
+}
+
+function Tag({ children, title }: { children: ReactNode; title?: string }) {
+  return (
+    <span
+      title={title}
+      className="mr-2 rounded-full bg-accent/15 px-2 py-px align-[1px] text-[10.5px] text-accent"
+    >
+      {children}
+    </span>
+  );
+}
+
+export const UserRow = memo(function UserRow({ item }: { item: UserItem }) {
+  const { t } = useTranslation("agent");
+  return (
+    <UserBubble>
+      {item.steer && <Tag>{t("chat.steer")}</Tag>}
+      {item.skill && (
+        <Tag title={t("chat.skillTitle")}>{t("chat.skill", { name: item.skill })}</Tag>
+      )}
+      {item.text}
+    </UserBubble>
+  );
+});

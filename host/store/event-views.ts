@@ -3,7 +3,9 @@ export type TimeColumn = "occurred_at" | "valid_from" | "valid_to" | "captured_a
 /** One way in which the user's own events are shown, along one of their times. */
 export type EventView = { index: string; column: TimeColumn; condition: string };
 
-const SHOWN = "subject_kind = 'self' AND lifecycle_status = 'active' AND visibility <> 'hidden'";
+/** What makes an event the user's own. */
+export const SHOWN =
+  "subject_kind = 'self' AND lifecycle_status = 'active' AND visibility <> 'hidden'";
 
 /** An event stands in one of these views at most: at a settled time, without one, or as a stretch of time. */
 export const eventViews = {

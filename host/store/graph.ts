@@ -1,7 +1,7 @@
 import type { AssetClass, CallState, EdgeStatus, LifecycleStatus, Scope } from "#vocabulary";
 import { parseJson, toJson } from "./columns.ts";
 import { Conditions, LISTED, pageLimit } from "./conditions.ts";
-import type { SqlDatabase, SqlStatement } from "./driver.ts";
+import type { SqlDatabase, SqlInput, SqlStatement } from "./driver.ts";
 import { FullTextIndex } from "./fulltext.ts";
 import { EDGES, KNOWN_NAME, NODES, toKnownName } from "./graph-records.ts";
 import type {
@@ -95,6 +95,20 @@ export class SqliteGraphStore {
 
   /** The nodes that changed last come first. */
   listNodes(query: NodeQuery = {}): NodeRecord[] {
+    const { sql, parameters } = this.#filter(query);
+    return NODES.select(this.#db, sql, ...parameters);
+  }
+
+  /** The ids of the same nodes, for who reads them some at a time. */
+  listNodeIds(query: NodeQuery = {}): string[] {
+    const { sql, parameters } = this.#filter(query);
+    return this.#db
+      .prepare<{ node_id: string }>(`SELECT node_id FROM graph_nodes ${sql}`)
+      .all(...parameters)
+      .map((row) => row.node_id);
+  }
+
+  #filter(query: NodeQuery): { sql: string; parameters: SqlInput[] } {
     const { assetClass, lifecycleStatus, callState = [], domain, anchorId } = query;
     const conditions = new Conditions();
     if (assetClass) conditions.add(`asset_class IN ${LISTED}`, listText(assetClass));
@@ -103,12 +117,10 @@ export class SqliteGraphStore {
     if (domain) conditions.add("domain = ?", domain);
     if (anchorId) conditions.add("anchor_id = ?", anchorId);
     if (!query.includeHidden) conditions.add("visibility <> 'hidden'");
-    return NODES.select(
-      this.#db,
-      `WHERE ${conditions.sql} ORDER BY updated_at DESC LIMIT ?`,
-      ...conditions.parameters,
-      pageLimit(query.limit ?? 500, MOST_NODES),
-    );
+    return {
+      sql: `WHERE ${conditions.sql} ORDER BY updated_at DESC LIMIT ?`,
+      parameters: [...conditions.parameters, pageLimit(query.limit ?? 500, MOST_NODES)],
+    };
   }
 
   /** How many active nodes each domain has; the largest come first. The empty domain is that of no domain. */

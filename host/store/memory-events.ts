@@ -4,7 +4,7 @@ import type { SqlDatabase, SqlStatement } from "./driver.ts";
 import { newestEvents, readMemoryPage, touching } from "./event-pages.ts";
 import type { MemoryListQuery, MemoryPage } from "./event-pages.ts";
 import { addRange, dayOf, precisionsAt } from "./event-times.ts";
-import { eventsIn, eventViews } from "./event-views.ts";
+import { eventsIn, eventViews, SHOWN } from "./event-views.ts";
 import { FullTextIndex } from "./fulltext.ts";
 import { nowIso } from "./ids.ts";
 import { EVENTS, type MemoryEventInput, type MemoryEventRecord } from "./memory-event-records.ts";
@@ -70,6 +70,16 @@ export class SqliteMemoryStore {
     if (zoom) conditions.add(`time_precision IN ${LISTED}`, precisionsAt(zoom));
     const limit = pageLimit(query.limit ?? 50, 20_000);
     return newestEvents(this.#db, eventViews.bound, conditions, limit);
+  }
+
+  /** Every event of the user's that the timeline shows, whatever its time; the latest captured first. */
+  ownEventIds(limit = 20_000): string[] {
+    return this.#db
+      .prepare<{ event_id: string }>(
+        `SELECT event_id FROM memory_events WHERE ${SHOWN} ORDER BY captured_at DESC LIMIT ?`,
+      )
+      .all(limit)
+      .map((row) => row.event_id);
   }
 
   /** One page of the timeline, of the events without a settled time, or of those that lasted. */

@@ -32,7 +32,9 @@ async function start(): Promise<{ page: Page; stop: () => Promise<number | null>
   const port = join(browserFolder, "DevToolsActivePort");
   rmSync(port, { force: true });
   const { stop } = run();
-  onTestFinished(async () => void (await stop()));
+  onTestFinished(async () => {
+    await stop();
+  });
   await vi.waitUntil(() => existsSync(port), { timeout: 60_000 });
   const page = await drivePage(browserFolder);
   await page.locator("#records").waitFor();

@@ -1,6 +1,5 @@
 import { bridge, type BridgeAnswers } from "#api";
-import { isAppUrl, type AppPages, type BridgeSender } from "#platform";
-import { log } from "./log.ts";
+import { isAppUrl, type AppPages, type BridgeSender, log } from "#platform";
 
 type Operation = (...args: unknown[]) => unknown;
 

@@ -10,10 +10,10 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { userDataPath } from "#platform";
 import { readDesktopState, setLocalePref, writeDesktopState } from "./desktop-state.ts";
 import { currentProfile, readProfiles } from "./profiles.ts";
 import { getLocale, initLocale, setLocale, systemLocale, t } from "./translation.ts";
-import { userDataPath } from "./user-data.ts";
 
 let userData: string;
 beforeEach(() => {

@@ -1,7 +1,5 @@
 export { bridgeAnswers } from "./bridge-answers.ts";
 export { createLibraries } from "./libraries.ts";
-export { log, stackOf } from "./log.ts";
 export { createWindow } from "./main-window.ts";
 export { currentProfile } from "./profiles.ts";
 export { getLocale, initLocale, t } from "./translation.ts";
-export { userDataPath } from "./user-data.ts";

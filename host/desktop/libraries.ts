@@ -36,7 +36,7 @@ export function createLibraries(userData: string, token: string, openLibrary = o
       return task;
     },
     /** Closes the open library; one that is just being opened is not waited for. */
-    async close(): Promise<void> {
+    close: async (): Promise<void> => {
       const closing = library;
       library = null;
       await closing?.close();

@@ -1,7 +1,8 @@
+import { setImmediate } from "node:timers/promises";
 import { setEngineResolver, type EngineResolver } from "#engine";
+import { log, stackOf } from "#platform";
 import { recoverInterruptedIngest, startLocalServer, type LocalServer } from "#server";
 import type { LibraryDirs } from "./library-dirs.ts";
-import { log, stackOf } from "./log.ts";
 import { createModels } from "./models.ts";
 import { resolvePipelineEngine } from "./pipeline-engine.ts";
 import { createResumeWaiting, type ResumeWaiting } from "./resume-waiting.ts";
@@ -54,6 +55,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   let resumeWaiting: ResumeWaiting | undefined;
 
   async function prepare(): Promise<void> {
+    await setImmediate(); // The window's first questions go first.
     const models = createModels(userData);
     const engineResolver: EngineResolver = (choice) => resolvePipelineEngine(models, choice);
     setEngineResolver(engineResolver);

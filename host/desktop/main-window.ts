@@ -6,10 +6,12 @@ import {
   openWindow,
   type AppPages,
   type AppWindow,
+  type BrowserProcess,
   type RefusedAs,
+  log,
+  messageOf,
 } from "#platform";
 import { answerCalls } from "./bridge-calls.ts";
-import { log, messageOf } from "./log.ts";
 
 const WORDS: Record<RefusedAs, string> = {
   navigation: "导航",
@@ -32,11 +34,8 @@ function openBlocked(address: string, how: RefusedAs, development: boolean): voi
 }
 
 interface MainWindowOptions {
-  userData: string;
-  /** The browser that serves as the window. */
-  browser: string;
-  /** Without a display the same page runs unseen. */
-  headless: boolean;
+  /** Serves as the window. */
+  browser: BrowserProcess;
   /** Where a development server offers the page, if one does. */
   devOrigin: string | null;
   development: boolean;
@@ -49,14 +48,7 @@ export function createWindow(options: MainWindowOptions): Promise<AppWindow> {
     indexUrl: `${ORIGIN}/index.html`,
     devOrigin: options.devOrigin,
   };
-  return openWindow({
-    program: options.browser,
-    folder: join(options.userData, "browser"),
-    headless: options.headless,
-    title: "Kestrilon",
-    background: "#050A16",
-    width: 1440,
-    height: 900,
+  return openWindow(options.browser, {
     pages,
     pageFolder: join(import.meta.dirname, "../../dist/window"),
     devTools: options.development,

@@ -1,6 +1,6 @@
+import { log } from "#platform";
 import { join } from "node:path";
 import { FileModelsStore, MemoryCredentialStore, ModelRuntime, PrefsStore } from "#models";
-import { log } from "./log.ts";
 
 /**
  * Access to models, with the settings that all libraries share. Keys come from the environment;

@@ -1,4 +1,4 @@
-import { log, messageOf } from "./log.ts";
+import { log, messageOf } from "#platform";
 
 /** The calls after which the configuration of models may have changed. */
 const MODEL_RPCS = ["credential/set", "credential/delete", "prefs/set"];

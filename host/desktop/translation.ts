@@ -1,5 +1,5 @@
 import { createInstance } from "i18next";
-import { resources, serviceLocale, type DesktopLocale } from "#catalogue";
+import { isDesktopLocale, resources, serviceLocale, type DesktopLocale } from "#catalogue";
 import type { Locale } from "#language";
 import { preferredLanguages } from "#platform";
 import { readDesktopState, setLocalePref } from "./desktop-state.ts";
@@ -44,9 +44,10 @@ function use(locale: DesktopLocale): DesktopLocale {
   return locale;
 }
 
-/** Takes the language that the user has chosen, else the system's. */
-export function initLocale(userData: string, override: DesktopLocale | null = null): void {
-  use(override ?? readDesktopState(userData).locale ?? systemLocale(preferredLanguages()));
+/** Takes the language that the user has chosen, else the system's; a developer may name another. */
+export function initLocale(userData: string, override?: string): void {
+  const chosen = isDesktopLocale(override) ? override : readDesktopState(userData).locale;
+  use(chosen ?? systemLocale(preferredLanguages()));
 }
 
 /** Stores the user's choice, then speaks it. */

@@ -67,17 +67,18 @@ function prepareFolder(folder: string): void {
 }
 
 export interface BrowserProcess {
+  options: BrowserOptions;
   devTools: DevTools;
+  /** Settles when the browser obeys, and fails when it never will. */
+  answers(): Promise<void>;
   /** Settles when the browser has ended, for whatever reason. */
   ended: Promise<void>;
-  kill(): void;
+  /** Lets the browser put its files in order and end. */
+  close: () => Promise<void>;
 }
 
-/**
- * Starts the browser and waits until it obeys. It ends by itself when the host dies, because the
- * pipes close then.
- */
-export async function startBrowser(options: BrowserOptions): Promise<BrowserProcess> {
+/** Starts the browser. It ends by itself when the host dies, because the pipes close then. */
+export function startBrowser(options: BrowserOptions): BrowserProcess {
   prepareFolder(options.folder);
   const child = spawn(options.program, flags(options), {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
@@ -93,15 +94,27 @@ export async function startBrowser(options: BrowserOptions): Promise<BrowserProc
   });
   const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
 
-  // An administrator can forbid remote control: the browser then never answers.
-  const timer = setTimeout(() => child.kill(), ANSWER_MS);
-  try {
-    await devTools.send("Browser.getVersion");
-  } catch {
-    child.kill();
-    throw new Error(`The browser ${options.program} did not start as the window.\n${lastWords}`);
-  } finally {
-    clearTimeout(timer);
-  }
-  return { devTools, ended, kill: () => void child.kill() };
+  return {
+    options,
+    devTools,
+    async answers() {
+      // An administrator can forbid remote control: the browser then never answers.
+      const timer = setTimeout(() => child.kill(), ANSWER_MS);
+      try {
+        await devTools.send("Browser.getVersion");
+      } catch {
+        child.kill();
+        throw new Error(
+          `浏览器没能作为窗口启动 · The browser did not start as the window: ${options.program}\n${lastWords}`,
+        );
+      } finally {
+        clearTimeout(timer);
+      }
+    },
+    ended,
+    async close() {
+      await devTools.send("Browser.close").catch(() => child.kill());
+      await ended;
+    },
+  };
 }

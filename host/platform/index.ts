@@ -1,5 +1,6 @@
 export { externalTarget, isAppUrl, type AppPages } from "./app-pages.ts";
 export { hasDisplay, showErrorBox } from "./error-box.ts";
+export { log, messageOf, stackOf } from "./log.ts";
 export { openExternal } from "./open-external.ts";
 export { openWindow, type AppWindow, type WindowOptions } from "./open-window.ts";
 export type { BridgeSender } from "./page-bridge.ts";
@@ -7,4 +8,5 @@ export type { RefusedAs } from "./page-navigation.ts";
 export { preferredLanguages } from "./preferred-languages.ts";
 export { provideBrowser } from "./provide-browser.ts";
 export { claimFolder } from "./single-instance.ts";
-export { applicationDataFolder } from "./system-folders.ts";
+export { startBrowser, type BrowserProcess } from "./browser-process.ts";
+export { applicationDataFolder, userDataPath } from "./system-folders.ts";

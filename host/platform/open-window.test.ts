@@ -6,7 +6,14 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { drivePage, testBrowser } from "#test/browser";
-import { isAppUrl, openWindow, type AppWindow, type BridgeSender } from "./index.ts";
+import {
+  isAppUrl,
+  openWindow,
+  startBrowser,
+  type AppWindow,
+  type BridgeSender,
+  type BrowserProcess,
+} from "./index.ts";
 
 const pages = { indexUrl: "http://kestrilon.localhost/index.html", devOrigin: null };
 const folder = mkdtempSync(join(tmpdir(), "kestrilon-window-"));
@@ -14,6 +21,7 @@ const refused: string[] = [];
 const callers: (BridgeSender | null)[] = [];
 let other: Server;
 let otherOrigin: string;
+let browser: BrowserProcess;
 let window: AppWindow;
 let page: Page;
 
@@ -33,7 +41,7 @@ beforeAll(async () => {
   await new Promise<void>((listening) => other.listen(0, "127.0.0.1", listening));
   otherOrigin = `http://127.0.0.1:${(other.address() as AddressInfo).port}`;
 
-  window = await openWindow({
+  browser = startBrowser({
     program: testBrowser(),
     folder: join(folder, "browser"),
     headless: true,
@@ -41,6 +49,8 @@ beforeAll(async () => {
     background: "#050A16",
     width: 1440,
     height: 900,
+  });
+  window = await openWindow(browser, {
     pages,
     pageFolder: folder,
     devTools: false,
@@ -67,7 +77,7 @@ beforeAll(async () => {
 }, 60_000);
 
 afterAll(async () => {
-  await window.close();
+  await browser.close();
   other.close();
   rmSync(folder, { recursive: true });
 });

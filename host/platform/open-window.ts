@@ -1,10 +1,10 @@
 import type { AppPages } from "./app-pages.ts";
-import { startBrowser, type BrowserOptions } from "./browser-process.ts";
+import type { BrowserProcess } from "./browser-process.ts";
 import { openBridge, type BridgeOptions } from "./page-bridge.ts";
 import { guardNavigation, type RefusedAs } from "./page-navigation.ts";
 import { firstPage } from "./page.ts";
 
-export interface WindowOptions extends BrowserOptions {
+export interface WindowOptions {
   pages: AppPages;
   /** The folder of the built page. */
   pageFolder: string;
@@ -20,14 +20,16 @@ export interface AppWindow {
   push: (channel: string, payload: unknown) => void;
   /** Brings the window to the front, out of the task bar as well. */
   raise: () => Promise<void>;
-  close: () => Promise<void>;
   /** Settles when the window is gone, by whatever hand. */
   closed: Promise<void>;
 }
 
-/** Opens the program's one window and shows its page. */
-export async function openWindow(options: WindowOptions): Promise<AppWindow> {
-  const browser = await startBrowser(options);
+/** Turns a browser that has just been started into the program's one window. */
+export async function openWindow(
+  browser: BrowserProcess,
+  options: WindowOptions,
+): Promise<AppWindow> {
+  await browser.answers();
   const { devTools } = browser;
   const page = await firstPage(devTools);
   const call = (method: string, params: object = {}) => devTools.send(method, params, page.session);
@@ -44,7 +46,9 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
     call("Page.enable"),
     call("Network.enable"),
     call("Network.setCacheDisabled", { cacheDisabled: true }),
-    call("Emulation.setDefaultBackgroundColorOverride", { color: colour(options.background) }),
+    call("Emulation.setDefaultBackgroundColorOverride", {
+      color: colour(browser.options.background),
+    }),
     // The page may reach the library's server on this computer; browsers know it by either name.
     ...["loopback-network", "local-network-access", "notifications"].map((name) =>
       devTools
@@ -58,12 +62,8 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   ]);
   await navigation.show();
 
-  const close = async () => {
-    await devTools.send("Browser.close").catch(() => browser.kill());
-    await browser.ended;
-  };
   devTools.on("Target.targetDestroyed", ({ targetId }) => {
-    if (targetId === page.frame) void close(); // On macOS a browser outlives its last window.
+    if (targetId === page.frame) void browser.close(); // On macOS a browser outlives its last window.
   });
   return {
     push: bridge.push,
@@ -77,7 +77,6 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
         });
       await call("Page.bringToFront");
     },
-    close,
     closed: browser.ended,
   };
 }

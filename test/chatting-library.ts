@@ -22,10 +22,11 @@ export async function openChattingLibrary(vendor: StandInVendor) {
   useEngine(engineOn(vendor, { baseDelayMs: 0 }));
 
   const memory = openLocalMemoryContext();
-  const agent = new KestrilonProvider({ runtime: runtimeOn(vendor), memory });
+  const models = runtimeOn(vendor, { folder: library.folder });
+  const agent = new KestrilonProvider({ runtime: models, memory });
   const chats = await openSessions({ providers: [agent] }, library.folder);
   const { manager, attachments } = chats;
-  handle = createHarnessFetchHandler({ manager, attachments, token });
+  handle = createHarnessFetchHandler({ manager, attachments, models, token });
   setSessionResolver(manager.resolveMemoryToken);
   const stopListening = onMemoryChanged(manager.onMemoryChanged);
   const answers: Promise<void>[] = [];

@@ -44,7 +44,6 @@ async function tell(text: string, items: readonly StagedAttachment[], place: Pla
   if (!sessionId) return false;
   const attachmentIds = await stagedAttachmentIds(sessionId, items);
   await sendMessage({ sessionId, text, attachmentIds, isSteer: place.running });
-  void queryClient.invalidateQueries({ queryKey: queryKeys.agentSessionsRoot() });
   return true;
 }
 
@@ -57,5 +56,8 @@ export async function handOver(
   { items, mode }: TrayContent,
   place: Place,
 ): Promise<boolean> {
-  return items.length && mode === "memory" ? save(text, items, place) : tell(text, items, place);
+  const isForMemory = items.length > 0 && mode === "memory";
+  const isDone = await (isForMemory ? save : tell)(text, items, place);
+  void queryClient.invalidateQueries({ queryKey: queryKeys.agentSessionsRoot() });
+  return isDone;
 }

@@ -47,7 +47,7 @@ export function ChatList({ selectedId, onSelect, onNew }: ChatListProps) {
   const { t } = useTranslation(["sidebar", "agent"]);
   const { data: chats, error, failureReason, refetch } = useAllAgentSessions();
   return (
-    <section aria-labelledby="chats" className="flex min-h-0 flex-col">
+    <section aria-labelledby="chats" className="flex max-h-1/2 min-h-0 shrink-0 flex-col">
       <div className="flex items-center justify-between px-2.5 pb-1">
         <h2 id="chats" className="text-[12px] text-hint">
           {t("sidebar.sides.chat")}

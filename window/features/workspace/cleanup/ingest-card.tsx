@@ -92,7 +92,7 @@ export function IngestCard({ item }: { item: IngestItem }) {
     <section
       aria-label={t("ingest.cleanup")}
       className={classes(
-        "@container w-[clamp(min(100%,340px),50%,800px)] overflow-hidden rounded-card border border-stone bg-surface",
+        "@container w-1/2 max-w-200 min-w-[min(440px,100%)] overflow-hidden rounded-card border border-stone bg-surface",
         phase === "failed" && "border-error/45",
       )}
     >

@@ -2,7 +2,7 @@ import { useCallback } from "react";
 import { useTranslation } from "react-i18next";
 import type { SourceListItem } from "#api";
 import { processingErrorSummary, progressPercent } from "#window/lib";
-import { EmptyState, ErrorState, FileTypeIcon, InfiniteSentinel, Tooltip } from "#window/ui";
+import { ErrorState, FileTypeIcon, InfiniteSentinel, Tooltip } from "#window/ui";
 import { useRecords } from "./use-records.ts";
 
 const tones: Partial<Record<SourceListItem["extractStatus"], string>> = {
@@ -18,7 +18,7 @@ function RecordRow({ record }: { record: SourceListItem }) {
   const { title, originalFilename, mediaType, extractStatus, windows, lastError } = record;
   const percent = extractStatus === "running" ? progressPercent(windows) : null;
   return (
-    <li className="flex items-center gap-3 border-b border-stone py-2 last:border-0">
+    <li className="flex items-center gap-2.5 px-2.5 py-1.25">
       <FileTypeIcon
         size="sm"
         name={originalFilename ?? title}
@@ -49,20 +49,22 @@ export function RecordList() {
 
   return (
     <section aria-labelledby="records" className="flex min-h-0 flex-1 flex-col">
-      <h2 id="records" className="mb-1 flex items-baseline gap-2 text-[12px] text-hint">
+      <h2 id="records" className="flex items-baseline gap-2 px-2.5 pb-1 text-[12px] text-hint">
         {t("sidebar.sides.record")}
         {data && <span className="tabular-nums">{data.pages[0]?.total ?? records.length}</span>}
       </h2>
       {error && !data && (
         <ErrorState
-          className="py-3"
+          className="px-2.5 py-2"
           variant="inline"
           error={error}
           onRetry={() => refetch({ throwOnError: true })}
         />
       )}
-      {data && !records.length && <EmptyState title={t("sourceList.emptyTitle")} />}
-      <div className="-mr-4 overflow-y-auto pr-4 pb-4">
+      {data && !records.length && (
+        <p className="px-2.5 py-1 text-[12px] text-hint">{t("sourceList.emptyTitle")}</p>
+      )}
+      <div className="-mr-3 overflow-y-auto pr-3 pb-4">
         <ul>
           {records.map((record) => (
             <RecordRow key={record.sourceId} record={record} />

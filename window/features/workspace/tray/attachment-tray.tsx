@@ -73,7 +73,7 @@ export function AttachmentTray({ tray }: { tray: AttachmentTrayState }) {
   const files = items.filter((item) => !isMedia(item));
   const media = items.filter(isMedia);
   return (
-    <div className="flex flex-col gap-2.5">
+    <div className="flex flex-col gap-2.5 px-4 pt-3">
       <div className="flex items-center gap-1.5 text-[11px] text-hint">
         {modes.map(([value, label]) => (
           <Button

@@ -2,6 +2,7 @@
 import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import packageJson from "../package.json" with { type: "json" };
 import { setLocaleResolver } from "#language";
 import {
   applicationDataFolder,
@@ -77,7 +78,11 @@ const { bridgeAnswers, createLibraries, createWindow, currentProfile, getLocale,
 initLocale(userData, development ? env["KESTRILON_LOCALE"] : undefined);
 setLocaleResolver(getLocale);
 
-const libraries = createLibraries(userData, randomBytes(24).toString("hex"));
+const libraries = createLibraries({
+  userData,
+  token: randomBytes(24).toString("hex"),
+  version: packageJson.version,
+});
 running.push(libraries.close);
 
 async function fail(title: string, text: string): Promise<never> {

@@ -3,8 +3,9 @@ import { createLibraries } from "./libraries.ts";
 import type { LibraryOptions } from "./library.ts";
 
 test("one library is open at a time, always at the same address, also after a failure", async () => {
+  const program = { userData: "/data", token: "", version: "" };
   const events: string[] = [];
-  const libraries = createLibraries("/data", "token", async ({ dirs, port }: LibraryOptions) => {
+  const libraries = createLibraries(program, async ({ dirs, port }: LibraryOptions) => {
     const profile = dirs.data.split("/").at(-2)!;
     events.push(`open ${profile} at ${port}`);
     if (profile === "broken") throw new Error("broken");

@@ -1,5 +1,5 @@
 import { libraryDirsFor } from "./library-dirs.ts";
-import type { LibraryHandle, LibraryOptions } from "./library.ts";
+import type { LibraryHandle, LibraryOptions, ProgramRun } from "./library.ts";
 
 type Open = (options: LibraryOptions) => Promise<LibraryHandle>;
 
@@ -9,19 +9,19 @@ const openWhenLoaded: Open = async (options) => (await import("./library.ts")).o
 export type Libraries = ReturnType<typeof createLibraries>;
 
 /** Keeps at most one library open. Every opening waits for the one before. */
-export function createLibraries(userData: string, token: string, openLibrary = openWhenLoaded) {
+export function createLibraries(program: ProgramRun, openLibrary = openWhenLoaded) {
   let library: LibraryHandle | null = null;
   let task: Promise<void> = Promise.resolve();
   // Every library is served at the same address, so that the window never has to learn another.
   let port = 0;
 
   async function open(profileId: string): Promise<void> {
-    const dirs = libraryDirsFor(userData, profileId);
+    const dirs = libraryDirsFor(program.userData, profileId);
     if (library?.dirs.data === dirs.data) return;
     const previous = library;
     library = null;
     await previous?.close();
-    library = await openLibrary({ userData, dirs, token, port });
+    library = await openLibrary({ ...program, dirs, port });
     port = library.server.port;
   }
 

@@ -1,6 +1,7 @@
-import { useQuery } from "@tanstack/react-query";
-import type { SessionListItem } from "#harness";
+import { queryOptions, skipToken, useQuery } from "@tanstack/react-query";
+import type { ModelPrefsPatch, SessionListItem } from "#harness";
 import { HarnessRpcError } from "./harness/index.ts";
+import { queryClient } from "./query-client.ts";
 import { queryKeys } from "./query-keys.ts";
 import { harness } from "./server-info.ts";
 
@@ -16,11 +17,8 @@ export function isHarnessStarting(error: unknown): boolean {
 const STARTING_RETRIES = 24;
 const POLL_MS = 3000;
 
-/**
- * How a list of chats keeps current: it waits patiently for chats that are still starting, retries
- * other failures `retries` times, and is then asked for again and again.
- */
-export function sessionListRefresh(retries: number, firstMs: number, longestMs: number) {
+/** Waits patiently for chats that are still starting, and retries other failures `retries` times. */
+function patience(retries: number, firstMs: number, longestMs: number) {
   return {
     retry: (failures: number, error: unknown) =>
       failures < (isHarnessStarting(error) ? STARTING_RETRIES : retries),
@@ -28,6 +26,13 @@ export function sessionListRefresh(retries: number, firstMs: number, longestMs: 
       isHarnessStarting(error)
         ? Math.min(2000, 500 * 2 ** failures)
         : Math.min(longestMs, firstMs * 2 ** failures),
+  };
+}
+
+/** How a list of chats keeps current: once it is there, it is asked for again and again. */
+export function sessionListRefresh(retries: number, firstMs: number, longestMs: number) {
+  return {
+    ...patience(retries, firstMs, longestMs),
     refetchInterval: ({ state }: { state: { error: unknown } }) =>
       isHarnessStarting(state.error) ? false : POLL_MS,
   } as const;
@@ -72,16 +77,58 @@ export function useAgents() {
     queryKey: queryKeys.agents(),
     queryFn: async () => (await harness.rpc("agent/list")).agents,
     staleTime: 60_000,
-    retry: 6,
-    retryDelay: (failures) => Math.min(4000, 500 * 2 ** failures),
+    ...patience(6, 500, 4000),
   });
 }
 
+/** What an agent can think with; null asks nobody. Asking a coding agent starts it. */
+export function useAgentModels(provider: string | null) {
+  return useQuery({
+    queryKey: queryKeys.agentModels(provider),
+    queryFn: provider ? () => harness.rpc("agent/models", { provider }) : skipToken,
+    staleTime: 600_000,
+    ...patience(2, 1000, 4000),
+  });
+}
+
+/** Every vendor of models, with or without a key. */
+export function useProviders() {
+  return useQuery({
+    queryKey: queryKeys.providers(),
+    queryFn: async () => (await harness.rpc("provider/list")).providers,
+    ...patience(3, 1000, 4000),
+  });
+}
+
+const modelPrefs = queryOptions({
+  queryKey: queryKeys.modelPrefs(),
+  queryFn: () => harness.rpc("prefs/get"),
+  ...patience(3, 1000, 4000),
+});
+
 /** The user's choice of models, and the model that chats without a choice really use. */
 export function useModelPrefs() {
-  return useQuery({
-    queryKey: queryKeys.modelPrefs(),
-    queryFn: () => harness.rpc("prefs/get"),
-    retry: 3,
-  });
+  return useQuery(modelPrefs);
+}
+
+/** Changes the user's choice of models; what is left out stays as it is. */
+export async function saveModelPrefs(patch: ModelPrefsPatch): Promise<void> {
+  const { prefs } = await harness.rpc("prefs/set", { prefs: patch });
+  queryClient.setQueryData(modelPrefs.queryKey, (last) => last && { ...last, prefs });
+}
+
+/**
+ * Resolves once the window knows what a change of keys, endpoints or the default model has changed.
+ * The coding agents' own models are no part of that.
+ */
+export async function refreshModelCatalog(): Promise<void> {
+  const touched = [
+    queryKeys.agents(),
+    queryKeys.agentModels("kestrilon"),
+    queryKeys.providers(),
+    queryKeys.modelPrefs(),
+  ];
+  await Promise.all(
+    touched.map((queryKey) => queryClient.invalidateQueries({ queryKey, exact: true })),
+  );
 }

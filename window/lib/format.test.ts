@@ -7,6 +7,7 @@ import {
   formatDuration,
   formatPreciseDuration,
   formatRelativeDay,
+  formatTokens,
   formatWordCount,
   initLocale,
   relativeToCwd,
@@ -49,6 +50,11 @@ test.each([
     formatBytes,
     [0, 1023, 1536, 1_048_575, 5_242_880, 1_073_741_824],
     ["", "1023 B", "2 KB", "1024 KB", "5.0 MB", "1.00 GB"],
+  ],
+  [
+    formatTokens,
+    [0, 999.6, 1250, 12_000, 99_960, 200_000, 999_999, 1_234_567],
+    ["0", "1000", "1.3K", "12K", "100K", "200K", "1000K", "1.2M"],
   ],
   [formatWordCount, [0, 999, 2400, 3000], ["", "999 字", "2.4 千字", "3 千字"]],
 ])("%o", (format, values, texts) => {

@@ -94,3 +94,12 @@ export function formatWordCount(count: number | null | undefined): string {
   if (count < 1000) return i18n.t("ui:format.words", { count });
   return i18n.t("ui:format.kiloWords", { kilo: (count / 1000).toFixed(1).replace(/\.0$/, "") });
 }
+
+const toOneDecimal = (value: number) => Math.round(value * 10) / 10;
+const scaled = (value: number) => (value < 100 ? toOneDecimal(value) : Math.round(value));
+
+/** A count of tokens in short: "950", "12.3K", "200K", "1.2M". */
+export function formatTokens(count: number): string {
+  if (count < 1000) return String(Math.round(count));
+  return count < 1_000_000 ? `${scaled(count / 1000)}K` : `${scaled(count / 1_000_000)}M`;
+}

@@ -14,10 +14,14 @@ export {
 } from "./agent-preferences.ts";
 export {
   isHarnessStarting,
+  refreshModelCatalog,
+  saveModelPrefs,
   sessionListRefresh,
+  useAgentModels,
   useAgents,
   useAllAgentSessions,
   useModelPrefs,
+  useProviders,
 } from "./agent-queries.ts";
 export { api, apiForm, ApiError, buildPath, buildUrl, type CallOptions } from "./api.ts";
 export { attachIngest, attachmentAsFile, type IngestOutcome } from "./attachments.ts";
@@ -39,6 +43,7 @@ export {
   formatPreciseDuration,
   formatRelativeDay,
   formatShortDate,
+  formatTokens,
   formatWordCount,
 } from "./format.ts";
 export {

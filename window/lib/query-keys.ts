@@ -45,6 +45,7 @@ export const queryKeys = {
   memoryMerges: () => ["memory", "merges"],
 
   agents: () => ["harness", "agents"],
+  agentModels: (provider: string | null) => ["harness", "agents", "models", provider],
   agentSessionsRoot: () => ["harness", "sessions"],
   agentArchiveMutation: () => ["harness", "sessions", "archive-operation"],
   agentSessions: (q = "", archive = "active") => ["harness", "sessions", "list", archive, q],

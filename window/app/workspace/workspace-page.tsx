@@ -1,6 +1,12 @@
-import { useState } from "react";
+import { Suspense, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { AgentChatPage, Composer, EMPTY_AGENT_RUN } from "#window/features/conversation";
+import type { IngestItem } from "#harness";
+import {
+  AgentChatPage,
+  Composer,
+  EMPTY_AGENT_RUN,
+  preloadChatPage,
+} from "#window/features/conversation";
 import {
   AttachmentTray,
   ChatList,
@@ -41,6 +47,8 @@ function SideColumn({ chat, openAgent }: { chat?: string; openAgent: (id: string
   );
 }
 
+const renderIngestCard = (item: IngestItem) => <IngestCard item={item} />;
+
 /** The window's one screen. */
 export function WorkspacePage() {
   const { t } = useTranslation("common");
@@ -54,6 +62,8 @@ export function WorkspacePage() {
   const { isSending, sendBlocked, canSendNow, sendToAgent } = useSendFlow({ ...open, openAgent });
   const { abortAgent, decideApproval, addFiles } = useChatActions(open);
 
+  useEffect(() => void requestIdleCallback(preloadChatPage), []);
+
   return (
     <DropZone onFiles={addFiles}>
       <div className="flex h-full">
@@ -61,12 +71,14 @@ export function WorkspacePage() {
         <main className="relative min-w-0 flex-1">
           {chat ? (
             <>
-              <AgentChatPage
-                key={chat}
-                sessionId={chat}
-                onRunStateChange={setRun}
-                renderIngestCard={(item) => <IngestCard item={item} />}
-              />
+              <Suspense>
+                <AgentChatPage
+                  key={chat}
+                  sessionId={chat}
+                  onRunStateChange={setRun}
+                  renderIngestCard={renderIngestCard}
+                />
+              </Suspense>
               <DismissIconButton
                 className="absolute top-4 right-4"
                 label={t("close")}

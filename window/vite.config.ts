@@ -11,5 +11,6 @@ export default defineConfig({
     emptyOutDir: true,
     target: "esnext",
     modulePreload: { polyfill: false },
+    chunkSizeWarningLimit: 5000, // The page comes from the disk.
   },
 });

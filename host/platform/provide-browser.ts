@@ -14,6 +14,6 @@ export function provideBrowser(announce: () => void): string | null {
   const run = (...args: string[]) =>
     spawnSync("apt-get", ["-qq", ...args], { env, stdio: "inherit" });
   run("update");
-  run("install", "--yes", "--no-install-recommends", "chromium");
+  run("install", "--yes", "--no-install-recommends", "chromium", "chromium-sandbox");
   return findBrowser();
 }

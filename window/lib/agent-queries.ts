@@ -20,9 +20,9 @@ const POLL_MS = 3000;
 /** Waits patiently for chats that are still starting, and retries other failures `retries` times. */
 function patience(retries: number, firstMs: number, longestMs: number) {
   return {
-    retry: (failures: number, error: unknown) =>
+    retry: (failures: number, error: Error) =>
       failures < (isHarnessStarting(error) ? STARTING_RETRIES : retries),
-    retryDelay: (failures: number, error: unknown) =>
+    retryDelay: (failures: number, error: Error) =>
       isHarnessStarting(error)
         ? Math.min(2000, 500 * 2 ** failures)
         : Math.min(longestMs, firstMs * 2 ** failures),
@@ -117,18 +117,18 @@ export async function saveModelPrefs(patch: ModelPrefsPatch): Promise<void> {
   queryClient.setQueryData(modelPrefs.queryKey, (last) => last && { ...last, prefs });
 }
 
+const refresh = (queryKey: readonly unknown[], exact = true) =>
+  queryClient.invalidateQueries({ queryKey, exact });
+
 /**
  * Resolves once the window knows what a change of keys, endpoints or the default model has changed.
- * The coding agents' own models are no part of that.
+ * The coding agents' own models are no part of that: asking for them starts their programs.
  */
-export async function refreshModelCatalog(): Promise<void> {
-  const touched = [
-    queryKeys.agents(),
-    queryKeys.agentModels("kestrilon"),
-    queryKeys.providers(),
-    queryKeys.modelPrefs(),
-  ];
-  await Promise.all(
-    touched.map((queryKey) => queryClient.invalidateQueries({ queryKey, exact: true })),
-  );
+export async function refreshModelCatalog({ codingAgents = false } = {}): Promise<void> {
+  await Promise.all([
+    refresh(queryKeys.agentModels("kestrilon")),
+    refresh(queryKeys.agents(), !codingAgents),
+    refresh(queryKeys.providers()),
+    refresh(queryKeys.modelPrefs()),
+  ]);
 }

@@ -2,7 +2,7 @@ import { Button } from "./button.tsx";
 import { classes } from "./classes.ts";
 
 interface ChoiceToggleProps<Value extends string> {
-  options: readonly { value: Value; label: string }[];
+  options: readonly { value: Value; label: string; title?: string | undefined }[];
   value: Value;
   /** Hears of every press, also on the chosen option. */
   onChange: (value: Value) => void;
@@ -34,6 +34,7 @@ export function ChoiceToggle<Value extends string>({
           role: "radio",
           "aria-checked": option.value === value,
           "data-value": option.value,
+          title: option.title,
           onClick: () => onChange(option.value),
         };
         return separate ? (

@@ -1,0 +1,1 @@
+export { SettingsPage, type SettingsView } from "./settings-page.tsx";

@@ -1,0 +1,61 @@
+import { ChevronLeft, X } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Button, GhostIconButton } from "#window/ui";
+import { ModelAccessSettings } from "./models/model-access-settings.tsx";
+
+/** A page of the settings. */
+export type SettingsView = "models" | "models-add";
+
+interface SettingsPageProps {
+  open: boolean;
+  /** The page to begin with; another one while the drawer is open leads there. */
+  initialView?: SettingsView;
+  onClose: () => void;
+}
+
+/** Covers what its parent shows with the settings. */
+export function SettingsPage({ open, initialView = "models", onClose }: SettingsPageProps) {
+  return open && <Drawer key={initialView} initialView={initialView} onClose={onClose} />;
+}
+
+function Drawer({ initialView, onClose }: { initialView: SettingsView; onClose: () => void }) {
+  const { t } = useTranslation("settings");
+  const [view, setView] = useState(initialView);
+  const title = t(`shell.title.${view}`);
+
+  return (
+    <section
+      aria-label={t("shell.navLabel")}
+      className="absolute inset-0 z-30 flex flex-col bg-background transition-opacity duration-150 motion-reduce:transition-none starting:opacity-0"
+    >
+      <header className="flex h-13 shrink-0 items-center justify-between border-b border-stone px-4">
+        {view === "models-add" ? (
+          <Button
+            variant="text"
+            size="inline"
+            className="gap-1 text-[14px] text-ink"
+            title={t("shell.backToModels")}
+            onClick={() => setView("models")}
+          >
+            <ChevronLeft size={16} aria-hidden />
+            <h1>{title}</h1>
+          </Button>
+        ) : (
+          <h1 className="px-1 text-[14px] font-semibold">{title}</h1>
+        )}
+        <GhostIconButton title={t("shell.close")} aria-label={t("shell.close")} onClick={onClose}>
+          <X size={15} aria-hidden />
+        </GhostIconButton>
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto max-w-160 px-6 pt-7 pb-16">
+          <ModelAccessSettings
+            view={view === "models-add" ? "add" : "main"}
+            onViewChange={(next) => setView(next === "add" ? "models-add" : "models")}
+          />
+        </div>
+      </div>
+    </section>
+  );
+}

@@ -126,9 +126,9 @@ const refresh = (queryKey: readonly unknown[], exact = true) =>
  */
 export async function refreshModelCatalog({ codingAgents = false } = {}): Promise<void> {
   await Promise.all([
-    refresh(queryKeys.agentModels("kestrilon")),
+    // The catalogue asks the vendors; their list then tells how many models they have.
+    refresh(queryKeys.agentModels("kestrilon")).then(() => refresh(queryKeys.providers())),
     refresh(queryKeys.agents(), !codingAgents),
-    refresh(queryKeys.providers()),
     refresh(queryKeys.modelPrefs()),
   ]);
 }

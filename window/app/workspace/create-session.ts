@@ -1,5 +1,6 @@
 import { getAgentPref, getModelPref, harness, i18n, queryClient, queryKeys } from "#window/lib";
 import { toast } from "#window/ui";
+import { openProfile } from "./profile-drawer.ts";
 
 /** The agent that a new chat gets: the one used last, else the first there is. */
 async function newProvider(): Promise<string | undefined> {
@@ -14,6 +15,7 @@ export async function createSession(): Promise<string | null> {
   const provider = await newProvider();
   if (!provider) {
     toast(i18n.t("workspace:workspace.noAgent"), "info", 5000);
+    openProfile("models");
     return null;
   }
   const { model, thinkingOptionId } = getModelPref(provider);

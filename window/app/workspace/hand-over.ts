@@ -9,6 +9,7 @@ import {
 } from "#window/features/workspace";
 import { queryClient, queryKeys } from "#window/lib";
 import { createSession } from "./create-session.ts";
+import { openProfile } from "./profile-drawer.ts";
 import { sendMessage } from "./send-message.ts";
 
 /** Where the user was when he sent, whatever he opens meanwhile. */
@@ -34,6 +35,7 @@ async function save(note: string, items: readonly StagedAttachment[], place: Pla
     engine,
     sessionId,
     createSession: () => openNewSession(place),
+    onModelMissing: () => openProfile("models"),
     note,
     attachmentIds: items.map((item) => attachmentIdIn(sessionId, item)),
   });

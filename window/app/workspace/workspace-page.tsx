@@ -1,3 +1,4 @@
+import { Settings } from "lucide-react";
 import { Suspense, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { IngestItem } from "#harness";
@@ -7,6 +8,7 @@ import {
   EMPTY_AGENT_RUN,
   preloadChatPage,
 } from "#window/features/conversation";
+import { SettingsPage } from "#window/features/settings";
 import {
   AttachmentTray,
   ChatList,
@@ -19,12 +21,19 @@ import {
 import { useProfiles } from "#window/lib";
 import {
   DismissIconButton,
+  GhostIconButton,
   Mascot,
   OfflineBanner,
   SecureStorageAlert,
   ThemeToggle,
   Toaster,
 } from "#window/ui";
+import {
+  closeProfile,
+  openProfile,
+  useProfilePage,
+  useStartWithoutModel,
+} from "./profile-drawer.ts";
 import { useChatActions } from "./use-chat-actions.ts";
 import { useInjection } from "./use-injection.ts";
 import { useSendFlow } from "./use-send-flow.ts";
@@ -47,12 +56,24 @@ function SideColumn({ chat, openAgent }: { chat?: string; openAgent: (id: string
   );
 }
 
+function SettingsButton() {
+  const { t } = useTranslation("workspace");
+  const label = t("workspace.settings");
+  return (
+    <GhostIconButton title={label} aria-label={label} onClick={() => openProfile()}>
+      <Settings size={15} strokeWidth={1.8} aria-hidden />
+    </GhostIconButton>
+  );
+}
+
 const renderIngestCard = (item: IngestItem) => <IngestCard item={item} />;
 
 /** The window's one screen. */
 export function WorkspacePage() {
   const { t } = useTranslation("common");
   const { search, openAgent, closeStage } = useWorkspaceSearch();
+  const profilePage = useProfilePage();
+  useStartWithoutModel();
   const { agent: chat } = search;
   const sessionId = chat && chat !== "new" ? chat : null;
   const [run, setRun] = useState(EMPTY_AGENT_RUN);
@@ -65,31 +86,39 @@ export function WorkspacePage() {
   useEffect(() => void requestIdleCallback(preloadChatPage), []);
 
   return (
-    <DropZone onFiles={addFiles}>
+    <DropZone
+      onFiles={(files) => {
+        closeProfile(); // The tray shows what was dropped.
+        addFiles(files);
+      }}
+    >
       <div className="flex h-full">
-        <SideColumn chat={chat} openAgent={openAgent} />
+        <SideColumn
+          chat={chat}
+          openAgent={(id) => {
+            closeProfile();
+            openAgent(id);
+          }}
+        />
         <main className="relative min-w-0 flex-1">
           {chat ? (
-            <>
-              <Suspense>
-                <AgentChatPage
-                  key={chat}
-                  sessionId={chat}
-                  onRunStateChange={setRun}
-                  renderIngestCard={renderIngestCard}
-                />
-              </Suspense>
-              <DismissIconButton
-                className="absolute top-4 right-4"
-                label={t("close")}
-                onClick={closeStage}
+            <Suspense>
+              <AgentChatPage
+                key={chat}
+                sessionId={chat}
+                onRunStateChange={setRun}
+                renderIngestCard={renderIngestCard}
               />
-            </>
+            </Suspense>
           ) : (
             <div className="grid h-full place-items-center pb-30">
               <Mascot size={72} />
             </div>
           )}
+          <div className="absolute top-3 right-4 flex gap-1">
+            {chat && <DismissIconButton label={t("close")} onClick={closeStage} />}
+            <SettingsButton />
+          </div>
           <Composer
             busy={isSending}
             sendBlocked={sendBlocked}
@@ -106,6 +135,11 @@ export function WorkspacePage() {
           >
             <AttachmentTray tray={tray} />
           </Composer>
+          <SettingsPage
+            open={profilePage !== null}
+            initialView={profilePage ?? undefined}
+            onClose={closeProfile}
+          />
           <Toaster />
           <OfflineBanner />
           <SecureStorageAlert />

@@ -48,7 +48,7 @@ function Drawer({ initialView, onClose }: { initialView: SettingsView; onClose: 
           <X size={15} aria-hidden />
         </GhostIconButton>
       </header>
-      <div className="min-h-0 flex-1 overflow-y-auto">
+      <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
         <div className="mx-auto max-w-160 px-6 pt-7 pb-16">
           <ModelAccessSettings
             view={view === "models-add" ? "add" : "main"}

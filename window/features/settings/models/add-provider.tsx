@@ -49,19 +49,21 @@ function ClosedOffer({ action, onOpen, ...offer }: ClosedOfferProps) {
 }
 
 interface AddProviderProps {
-  /** The vendors that can be connected. */
-  candidates: ProviderInfo[];
+  /** The vendors that take a key of the user's, connected or not. */
+  vendors: ProviderInfo[];
   /** Hears which vendor or endpoint was added. */
   onAdded: (id: string) => void;
 }
 
 /** Connects a vendor by its key, or an endpoint of the user's own. */
-export function AddProvider({ candidates, onAdded }: AddProviderProps) {
+export function AddProvider({ vendors, onAdded }: AddProviderProps) {
   const { t } = useTranslation("model");
   const [openId, setOpenId] = useState<string | null>(null);
   const [isFormOpen, setIsFormOpen] = useState(false);
   const [endpoint, setEndpoint] = useState(EMPTY_ENDPOINT);
 
+  // A vendor that was just connected stays until its form has closed.
+  const candidates = vendors.filter(({ id, configured }) => !configured || id === openId);
   const offerOf = ({ id, name, modelCount }: ProviderInfo): OfferProps => ({
     icon: <ModelBrandIcon brand={id} size={22} />,
     title: name,

@@ -21,12 +21,14 @@ interface ConnectedModelsProps {
   /** The cards that the user opened or closed, by vendor. */
   expanded: Record<string, boolean>;
   onExpand: (id: string, isOpen: boolean) => void;
+  /** The vendor that was added a moment ago. */
+  added: string | null;
   /** The user wants to connect another vendor. */
   onAdd: () => void;
 }
 
 /** The default model, and the vendors that can be used. */
-export function ConnectedModels({ expanded, onExpand, onAdd }: ConnectedModelsProps) {
+export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedModelsProps) {
   const { t } = useTranslation(["model", "common"]);
   const { data: providers, error } = useProviders();
   const prefs = useModelPrefs().data?.prefs;
@@ -80,6 +82,7 @@ export function ConnectedModels({ expanded, onExpand, onAdd }: ConnectedModelsPr
                   models={catalog?.models.filter(({ id }) => providerOf(id) === info.id) ?? []}
                   defaultModel={defaultModel}
                   open={expanded[info.id] ?? providerOf(defaultModel) === info.id}
+                  isNew={info.id === added}
                   onToggle={(isOpen) => onExpand(info.id, isOpen)}
                   onPick={pick}
                 />

@@ -1,3 +1,4 @@
+import { ChevronDown } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ModelEntry, ModelPrefs } from "#harness";
@@ -68,9 +69,14 @@ export function DefaultModelCard({ models, loading, prefs, stale, onPick }: Defa
           <span className="block truncate text-[13.5px] font-medium">{title()}</span>
           <span className="block truncate text-[12px] text-hint">{detail()}</span>
         </span>
-        <span aria-hidden className="text-[10px] text-hint">
-          {isOpen ? "▴" : "▾"}
-        </span>
+        <ChevronDown
+          size={15}
+          aria-hidden
+          className={classes(
+            "text-hint transition-transform motion-reduce:transition-none",
+            isOpen && "rotate-180",
+          )}
+        />
       </button>
       {isOpen && (
         <div

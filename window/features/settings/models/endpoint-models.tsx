@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { CompatibleModelDef, CustomEndpoint } from "#harness";
 import { formatTokens } from "#window/lib";
-import { Button, confirm } from "#window/ui";
+import { Button, classes, confirm } from "#window/ui";
 import { registerListed, removeModel } from "./endpoint-changes.ts";
 import { EMPTY_MODEL, RegisterForm } from "./register-form.tsx";
 import { useChange } from "./use-change.ts";
@@ -16,7 +16,7 @@ export function EndpointModels({ endpoint }: { endpoint: CustomEndpoint }) {
   const { models } = endpoint;
 
   return (
-    <div className="space-y-2 px-2.5 py-2">
+    <div className={classes("space-y-2 px-4 py-3", models.length > 0 && "border-t border-stone")}>
       {models.length > 0 && (
         <ul>
           {models.map((model) => (

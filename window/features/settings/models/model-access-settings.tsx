@@ -16,18 +16,26 @@ export function ModelAccessSettings({ view, onViewChange }: ModelAccessSettingsP
   const [expanded, setExpanded] = useState<Record<string, boolean>>({});
   const expand = (id: string, isOpen: boolean) =>
     setExpanded((cards) => ({ ...cards, [id]: isOpen }));
+  const [added, setAdded] = useState<string | null>(null);
 
   if (view === "main")
     return (
-      <ConnectedModels expanded={expanded} onExpand={expand} onAdd={() => onViewChange("add")} />
+      <ConnectedModels
+        expanded={expanded}
+        onExpand={expand}
+        added={added}
+        onAdd={() => {
+          setAdded(null);
+          onViewChange("add");
+        }}
+      />
     );
   return (
     <AddProvider
-      candidates={providers.filter(
-        ({ id, kind, configured }) => kind === "builtin" && !configured && id !== RELAY_ID,
-      )}
+      vendors={providers.filter(({ id, kind }) => kind === "builtin" && id !== RELAY_ID)}
       onAdded={(id) => {
         expand(id, true);
+        setAdded(id);
         onViewChange("main");
       }}
     />

@@ -26,7 +26,7 @@ export function ModelRow({ model, on, onClick }: ModelRowProps) {
         aria-hidden
         className={classes(
           "size-3 shrink-0 rounded-full border",
-          on ? "border-3.5 border-accent" : "border-stone-strong",
+          on ? "border-[3.5px] border-accent" : "border-stone-strong",
         )}
       />
       <span className="min-w-0 flex-1 truncate">{label}</span>

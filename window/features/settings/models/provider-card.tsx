@@ -1,5 +1,5 @@
 import { ChevronRight } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { CustomEndpoint, ModelEntry, ProviderInfo } from "#harness";
 import { Button, classes, confirm, ModelBrandIcon } from "#window/ui";
@@ -19,14 +19,20 @@ interface ProviderCardProps {
   models: ModelEntry[];
   defaultModel: string | null;
   open: boolean;
+  /** The user has just added it: the page moves to it. */
+  isNew: boolean;
   onToggle: (open: boolean) => void;
   onPick: (choice: ModelChoice) => void;
 }
 
 /** A connected vendor with its key and its models. */
 export function ProviderCard(props: ProviderCardProps) {
-  const { info, endpoint, models, defaultModel, open, onToggle, onPick } = props;
+  const { info, endpoint, models, defaultModel, open, isNew, onToggle, onPick } = props;
   const { t } = useTranslation("model");
+  const card = useRef<HTMLLIElement>(null);
+  useEffect(() => {
+    if (isNew) card.current?.scrollIntoView();
+  }, [isNew]);
   const [isKeyAsked, setIsKeyAsked] = useState(false);
   const { name, modelCount } = info;
   const count = t("modelAccess.modelCount", { count: modelCount });
@@ -36,7 +42,7 @@ export function ProviderCard(props: ProviderCardProps) {
   const toggle = () => onToggle(!open);
 
   return (
-    <li className="rounded-card border border-stone bg-surface">
+    <li ref={card} className="scroll-mt-7 rounded-card border border-stone bg-surface">
       <div className="flex items-center gap-3 px-4 py-3">
         <ModelBrandIcon brand={info.id} size={22} />
         <button
@@ -81,8 +87,12 @@ export function ProviderCard(props: ProviderCardProps) {
         </div>
       )}
       {open && (
-        <div className="border-t border-stone p-1.5">
-          <div role="radiogroup" aria-label={name}>
+        <div className="border-t border-stone">
+          <div
+            role="radiogroup"
+            aria-label={name}
+            className="max-h-75 overflow-y-auto p-1.5 empty:hidden"
+          >
             {models.map((model) => (
               <ModelRow
                 key={model.id}
@@ -96,7 +106,7 @@ export function ProviderCard(props: ProviderCardProps) {
             <EndpointModels endpoint={endpoint} />
           ) : (
             !models.length && (
-              <p className="px-2.5 py-1.5 text-[12.5px] text-hint">{t("modelAccess.noModels")}</p>
+              <p className="px-4 py-3 text-[12.5px] text-hint">{t("modelAccess.noModels")}</p>
             )
           )}
         </div>

@@ -35,6 +35,7 @@ const options: SaveOptions = {
   engine: { provider: "kestrilon", model: "vendor/model", thinkingOptionId: null },
   sessionId: "chat",
   createSession: async () => "new chat",
+  onModelMissing: () => {},
 };
 
 beforeEach(() => {

@@ -31,6 +31,8 @@ export interface SaveOptions extends FileOrigins {
   sessionId: string | null;
   /** Makes a chat for the card when there was none; null when there can be none. */
   createSession: () => Promise<string | null>;
+  /** Nothing would read the files: the user has been told, and must choose a model. */
+  onModelMissing: () => void;
   /** Shown in place of the title; no agent reads it. */
   note?: string;
   /** The files were in the chat already. */
@@ -118,7 +120,11 @@ export async function saveToMemory(files: readonly File[], options: SaveOptions)
   const { engine, note, saving } = options;
   let outcome: IngestOutcome | null = null;
   try {
-    if (!files.length || (await isModelMissing(engine))) return false;
+    if (!files.length) return false;
+    if (await isModelMissing(engine)) {
+      options.onModelMissing();
+      return false;
+    }
     const title = ingestTitle(files, saving);
     outcome = await handOver(files, engine);
     if (!outcome) return false;

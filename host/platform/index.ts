@@ -1,12 +1,16 @@
 export { externalTarget, isAppUrl, type AppPages } from "./app-pages.ts";
 export { hasDisplay, showErrorBox } from "./error-box.ts";
+export { hardenTree } from "./harden-tree.ts";
+export { systemKeychain, type Keychain } from "./keychain.ts";
 export { log, messageOf, stackOf } from "./log.ts";
+export { loginShellEnv, type Environment } from "./login-shell.ts";
 export { openExternal } from "./open-external.ts";
 export { openWindow, type AppWindow, type WindowOptions } from "./open-window.ts";
 export type { BridgeSender } from "./page-bridge.ts";
 export type { RefusedAs } from "./page-navigation.ts";
 export { preferredLanguages } from "./preferred-languages.ts";
 export { provideBrowser } from "./provide-browser.ts";
+export { isSealed, KeyLostError, seal, unseal } from "./sealing.ts";
 export { claimFolder } from "./single-instance.ts";
 export { startBrowser, type BrowserProcess } from "./browser-process.ts";
 export { applicationDataFolder, userDataPath } from "./system-folders.ts";

@@ -6,6 +6,7 @@ export default defineConfig({
   root: import.meta.dirname,
   base: "./",
   plugins: [react(), tailwindcss()],
+  worker: { format: "es" },
   build: {
     outDir: "../dist/window",
     emptyOutDir: true,

@@ -1,45 +1,7 @@
-import type { CodeHighlighterPlugin, HighlightResult } from "@streamdown/code";
-import { isValidElement, memo, useEffect, useState, type ComponentProps } from "react";
+import { isValidElement, memo, type ComponentProps } from "react";
 import { useIsCodeFenceIncomplete, type ExtraProps } from "streamdown/core";
-
-type Line = HighlightResult["tokens"][number];
-type Language = Parameters<CodeHighlighterPlugin["highlight"]>[0]["language"];
-
-let loading: Promise<CodeHighlighterPlugin> | undefined;
-
-/** The highlighter weighs more than the rest of the window; it comes with the first piece of code. */
-function loadHighlighter(): Promise<CodeHighlighterPlugin> {
-  return (loading ??= import("@streamdown/code").then(({ code }) => code));
-}
-
-/** The coloured lines of the code, or of its beginning while the rest is on its way. */
-function useColours(code: string, language: string): { code: string; lines: Line[] } | null {
-  const isIncomplete = useIsCodeFenceIncomplete();
-  const [coloured, setColoured] = useState<{ code: string; lines: Line[] } | null>(null);
-  useEffect(() => {
-    if (!language) return undefined;
-    let isCurrent = true;
-    const show = ({ tokens }: HighlightResult) => {
-      if (isCurrent) setColoured({ code, lines: tokens });
-    };
-    void loadHighlighter().then((highlighter) => {
-      const known = highlighter.highlight(
-        {
-          code,
-          language: language as Language,
-          themes: ["one-light", "one-dark-pro"],
-          isIncomplete,
-        },
-        show,
-      );
-      if (known) show(known);
-    });
-    return () => {
-      isCurrent = false;
-    };
-  }, [code, language, isIncomplete]);
-  return coloured && code.startsWith(coloured.code) ? coloured : null;
-}
+import type { Line } from "./highlight-worker.ts";
+import { useColours } from "./use-colours.ts";
 
 const ColouredLine = memo(function ColouredLine({ line }: { line: Line }) {
   return line.map(({ content, htmlStyle, offset }) => (
@@ -55,7 +17,8 @@ export function CodeBlock({ children }: ComponentProps<"pre"> & ExtraProps) {
     ? children.props
     : {};
   const code = (inner.children ?? "").replace(/\n+$/, "");
-  const coloured = useColours(code, /language-(\S+)/.exec(inner.className ?? "")?.[1] ?? "");
+  const [, language = ""] = /language-(\S+)/.exec(inner.className ?? "") ?? [];
+  const coloured = useColours(code, language, useIsCodeFenceIncomplete());
   return (
     <pre
       // Long code scrolls, by keyboard too.

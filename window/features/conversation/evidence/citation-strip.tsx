@@ -1,5 +1,5 @@
 import { ChevronDown, FileText, Globe } from "lucide-react";
-import { useMemo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Button } from "#window/ui";
 import type { CitationSource } from "./citation-sources.ts";
@@ -94,7 +94,7 @@ function Strip({ entries }: { entries: readonly Entry[] }) {
 }
 
 /** Lists what an answer cites, under the numbers of its marks. */
-export function CitationSources() {
+export const CitationSources = memo(function CitationSources() {
   const lookup = useEvidenceLookup();
   const entries = useMemo(
     () =>
@@ -105,4 +105,4 @@ export function CitationSources() {
     [lookup],
   );
   return entries.length > 0 && <Strip entries={entries} />;
-}
+});

@@ -65,7 +65,7 @@ export function Transcript({ items, running, renderIngestCard, empty }: Transcri
   const { t } = useTranslation("agent");
   const thinking = running && !items.some(isBusy);
   const groups = useMemo(() => groupRuns(items), [items]);
-  const { recent, hasOlder, showOlder } = useRecentGroups(groups);
+  const { recent, hasOlder, ahead, showOlder } = useRecentGroups(groups);
   const isEmpty = !groups.length && !thinking;
 
   const view = useRef<HTMLDivElement>(null);
@@ -82,6 +82,7 @@ export function Transcript({ items, running, renderIngestCard, empty }: Transcri
             <InfiniteSentinel
               key={groupId(recent[0]!)}
               enabled
+              rootMargin={ahead}
               onVisible={() => {
                 place.hold();
                 showOlder();
@@ -102,6 +103,11 @@ export function Transcript({ items, running, renderIngestCard, empty }: Transcri
           <div ref={end} className="h-[calc(var(--composer-h,96px)+58px)] shrink-0" />
         </div>
       </div>
+      {/* What scrolls below the composer fades away. */}
+      <div
+        aria-hidden
+        className="pointer-events-none absolute inset-x-0 bottom-0 h-[calc(var(--composer-h,96px)+58px)] bg-linear-to-t from-background from-60% to-transparent"
+      />
       {isAway && (
         <GlassIconButton
           size="control"

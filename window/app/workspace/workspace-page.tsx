@@ -101,45 +101,47 @@ export function WorkspacePage() {
           }}
         />
         <main className="relative min-w-0 flex-1">
-          {chat ? (
-            <Suspense>
-              <AgentChatPage
-                key={chat}
-                sessionId={chat}
-                onRunStateChange={setRun}
-                renderIngestCard={renderIngestCard}
-              />
-            </Suspense>
-          ) : (
-            <div className="grid h-full place-items-center pb-30">
-              <Mascot size={72} />
+          <div className="contents" inert={profilePage !== null}>
+            {chat ? (
+              <Suspense>
+                <AgentChatPage
+                  key={chat}
+                  sessionId={chat}
+                  onRunStateChange={setRun}
+                  renderIngestCard={renderIngestCard}
+                />
+              </Suspense>
+            ) : (
+              <div className="grid h-full place-items-center pb-30">
+                <Mascot size={72} />
+              </div>
+            )}
+            <div className="absolute top-3 right-4 flex gap-1">
+              {chat && <DismissIconButton label={t("close")} onClick={closeStage} />}
+              <SettingsButton />
             </div>
-          )}
-          <div className="absolute top-3 right-4 flex gap-1">
-            {chat && <DismissIconButton label={t("close")} onClick={closeStage} />}
-            <SettingsButton />
+            <Composer
+              busy={isSending}
+              sendBlocked={sendBlocked}
+              running={run.running}
+              pending={run.pendingSteers}
+              inject={injection}
+              onSubmit={(text) => void sendToAgent(text)}
+              canSend={canSendNow}
+              onAbort={() => void abortAgent()}
+              onFiles={addFiles}
+              tray={tray}
+              approvals={run.approvals}
+              onDecide={decideApproval}
+            >
+              <AttachmentTray tray={tray} />
+            </Composer>
           </div>
-          <Composer
-            busy={isSending}
-            sendBlocked={sendBlocked}
-            running={run.running}
-            pending={run.pendingSteers}
-            inject={injection}
-            onSubmit={(text) => void sendToAgent(text)}
-            canSend={canSendNow}
-            onAbort={() => void abortAgent()}
-            onFiles={addFiles}
-            tray={tray}
-            approvals={run.approvals}
-            onDecide={decideApproval}
-          >
-            <AttachmentTray tray={tray} />
-          </Composer>
-          <SettingsPage
-            open={profilePage !== null}
-            initialView={profilePage ?? undefined}
-            onClose={closeProfile}
-          />
+          <Suspense>
+            {profilePage && (
+              <SettingsPage key={profilePage} initialView={profilePage} onClose={closeProfile} />
+            )}
+          </Suspense>
           <Toaster />
           <OfflineBanner />
           <SecureStorageAlert />

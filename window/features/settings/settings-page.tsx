@@ -8,18 +8,12 @@ import { ModelAccessSettings } from "./models/model-access-settings.tsx";
 export type SettingsView = "models" | "models-add";
 
 interface SettingsPageProps {
-  open: boolean;
-  /** The page to begin with; another one while the drawer is open leads there. */
-  initialView?: SettingsView;
+  initialView: SettingsView;
   onClose: () => void;
 }
 
 /** Covers what its parent shows with the settings. */
-export function SettingsPage({ open, initialView = "models", onClose }: SettingsPageProps) {
-  return open && <Drawer key={initialView} initialView={initialView} onClose={onClose} />;
-}
-
-function Drawer({ initialView, onClose }: { initialView: SettingsView; onClose: () => void }) {
+export function SettingsPage({ initialView, onClose }: SettingsPageProps) {
   const { t } = useTranslation("settings");
   const [view, setView] = useState(initialView);
   const title = t(`shell.title.${view}`);

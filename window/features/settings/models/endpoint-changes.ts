@@ -66,7 +66,10 @@ export async function addEndpoint({ name, baseUrl, apiKey }: NewEndpoint): Promi
   return id;
 }
 
-export async function removeEndpoint({ id, name }: CustomEndpoint): Promise<void> {
+export async function removeEndpoint({
+  id,
+  name,
+}: Pick<CustomEndpoint, "id" | "name">): Promise<void> {
   await changeEndpoints((endpoints) => endpoints.filter((endpoint) => endpoint.id !== id));
   await refreshModelCatalog();
   toast(i18n.t("model:modelAccess.endpointRemoved", { name }), "success");

@@ -13,7 +13,7 @@ import { useChange } from "./use-change.ts";
 
 interface ProviderCardProps {
   info: ProviderInfo;
-  /** Present when the vendor is an endpoint of the user's own. */
+  /** What the user registered, when the vendor is an endpoint of his own. */
   endpoint: CustomEndpoint | undefined;
   /** What the vendor offers. */
   models: ModelEntry[];
@@ -34,9 +34,10 @@ export function ProviderCard(props: ProviderCardProps) {
     if (isNew) card.current?.scrollIntoView();
   }, [isNew]);
   const [isKeyAsked, setIsKeyAsked] = useState(false);
-  const { name, modelCount } = info;
+  const { name, modelCount, baseUrl } = info;
+  const isEndpoint = info.kind === "custom";
   const count = t("modelAccess.modelCount", { count: modelCount });
-  const state = endpoint
+  const state = isEndpoint
     ? t(info.source === "stored" ? "modelAccess.endpointConnected" : "modelAccess.endpointNoKey")
     : t(`modelAccess.source.${info.source ?? "none"}`);
   const toggle = () => onToggle(!open);
@@ -52,12 +53,10 @@ export function ProviderCard(props: ProviderCardProps) {
         >
           <span className="block truncate text-[13px] font-medium">{name}</span>
           <span className="block truncate text-[12px] text-hint">
-            {[state, count, endpoint?.baseUrl].filter(Boolean).join(" · ")}
+            {[state, count, baseUrl].filter(Boolean).join(" · ")}
           </span>
         </button>
-        {!isKeyAsked && (
-          <KeyActions info={info} endpoint={endpoint} onAsk={() => setIsKeyAsked(true)} />
-        )}
+        {!isKeyAsked && <KeyActions info={info} onAsk={() => setIsKeyAsked(true)} />}
         <Button
           variant="icon-ghost"
           size="icon-xs"
@@ -79,7 +78,7 @@ export function ProviderCard(props: ProviderCardProps) {
         <div className="px-4 pb-3">
           <KeyForm
             name={name}
-            optional={endpoint !== undefined}
+            optional={isEndpoint}
             save={(key) => saveKey(info, key)}
             onSaved={() => onToggle(true)}
             onClose={() => setIsKeyAsked(false)}
@@ -117,21 +116,21 @@ export function ProviderCard(props: ProviderCardProps) {
 
 interface KeyActionsProps {
   info: ProviderInfo;
-  endpoint: CustomEndpoint | undefined;
   /** The user wants to enter a key. */
   onAsk: () => void;
 }
 
 /** What can be done with a vendor's key. */
-function KeyActions({ info, endpoint, onAsk }: KeyActionsProps) {
+function KeyActions({ info, onAsk }: KeyActionsProps) {
   const { t } = useTranslation(["model", "common"]);
-  const { mutate: remove, isPending } = useChange(() =>
-    endpoint ? removeEndpoint(endpoint) : deleteKey(info),
-  );
   const { name, envKey } = info;
+  const isEndpoint = info.kind === "custom";
+  const { mutate: remove, isPending } = useChange(() =>
+    isEndpoint ? removeEndpoint(info) : deleteKey(info),
+  );
 
   async function askToRemove(): Promise<void> {
-    const question = endpoint
+    const question = isEndpoint
       ? {
           title: t("modelAccess.removeEndpointTitle", { name }),
           description: t("modelAccess.removeEndpointDesc"),
@@ -146,7 +145,7 @@ function KeyActions({ info, endpoint, onAsk }: KeyActionsProps) {
   }
 
   if (info.id === RELAY_ID) return null;
-  if (!endpoint && info.source !== "stored") {
+  if (!isEndpoint && info.source !== "stored") {
     return (
       <Button
         variant="text-accent"
@@ -161,7 +160,7 @@ function KeyActions({ info, endpoint, onAsk }: KeyActionsProps) {
   return (
     <div className="flex gap-3 text-[12px]">
       <Button variant="text-accent" size="inline" className="text-[12px]" onClick={onAsk}>
-        {t(endpoint ? "modelAccess.changeKey" : "modelAccess.replace")}
+        {t(isEndpoint ? "modelAccess.changeKey" : "modelAccess.replace")}
       </Button>
       <Button
         variant="text-danger"
@@ -170,7 +169,7 @@ function KeyActions({ info, endpoint, onAsk }: KeyActionsProps) {
         disabled={isPending}
         onClick={() => void askToRemove()}
       >
-        {endpoint ? t("modelAccess.removeEndpoint") : t("common:delete")}
+        {isEndpoint ? t("modelAccess.removeEndpoint") : t("common:delete")}
       </Button>
     </div>
   );

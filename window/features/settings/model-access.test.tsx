@@ -1,0 +1,218 @@
+import { QueryClientProvider } from "@tanstack/react-query";
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { SecureStorageStatus } from "#api";
+import type { ModelPrefs, ModelPrefsPatch, ProviderInfo } from "#harness";
+import { getModelPref, initLocale, queryClient, setModelPref, setServerInfo } from "#window/lib";
+import { ConfirmHost, Toaster, TooltipProvider } from "#window/ui";
+import { SettingsPage } from "./settings-page.tsx";
+
+const vendors = { deepseek: "DeepSeek", openai: "OpenAI" };
+
+/** Plays the host's part: vendors whose keys may be stored or in the environment, and the choice of models. */
+class Host {
+  prefs: ModelPrefs = { defaultModel: null, defaultThinkingOptionId: null, endpoints: [] };
+  readonly keys = new Map<string, string>();
+  readonly environment = new Set<string>();
+  /** Methods that fail. */
+  readonly broken = new Set<string>();
+  #gate: Promise<void> | undefined;
+  readonly #methods: Record<string, (params: any) => unknown> = {
+    "agent/list": () => ({ agents: [] }),
+    "agent/models": () => ({
+      models: this.#providers()
+        .filter(({ configured }) => configured)
+        .map(({ id, name }) => ({ id: `${id}/best`, label: `Best of ${name}`, description: name })),
+      defaultModelId: this.prefs.defaultModel,
+    }),
+    "provider/list": () => ({ providers: this.#providers() }),
+    "prefs/get": () => ({ prefs: this.prefs }),
+    "prefs/set": ({ prefs }: { prefs: ModelPrefsPatch }) => {
+      this.prefs = { ...this.prefs, ...(prefs as ModelPrefs) };
+      return { prefs: this.prefs };
+    },
+    "credential/set": ({ provider, apiKey }) => {
+      this.keys.set(provider, apiKey);
+      return { ok: true };
+    },
+    "credential/delete": ({ provider }) => {
+      this.keys.delete(provider);
+      return { ok: true };
+    },
+  };
+
+  #providers(): ProviderInfo[] {
+    const info = (id: string, name: string, baseUrl: string | null): ProviderInfo => {
+      const source = this.keys.has(id) ? "stored" : this.environment.has(id) ? "env" : null;
+      const configured = source !== null || baseUrl !== null;
+      const kind = baseUrl ? "custom" : "builtin";
+      return { id, name, baseUrl, kind, source, configured, envKey: `${name}_KEY`, modelCount: 1 };
+    };
+    return [
+      ...Object.entries(vendors).map(([id, name]) => info(id, name, null)),
+      ...this.prefs.endpoints.map(({ id, name, baseUrl }) => info(id, name, baseUrl)),
+    ];
+  }
+
+  /** Lets all changes wait until the returned function is called. */
+  hold(): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#gate = promise;
+    return resolve;
+  }
+
+  readonly fetch = async (_: string, { body }: RequestInit): Promise<Response> => {
+    const { method, params } = JSON.parse(body as string);
+    if (method.endsWith("/set")) await this.#gate;
+    const error = { code: -32603, message: `${method} failed` };
+    return Response.json(
+      this.broken.has(method) ? { error } : { result: this.#methods[method]!(params) },
+    );
+  };
+}
+
+const endpoint = (name: string) => ({
+  id: `custom-${name.toLowerCase()}00000`,
+  name,
+  baseUrl: "http://localhost/v1",
+  models: [],
+});
+
+let host: Host;
+let tellStatus: (status: SecureStorageStatus) => void;
+beforeAll(() => {
+  const secureStorage = {
+    status: () => new Promise<never>(() => {}),
+    onStatus: (listener: typeof tellStatus) => void (tellStatus = listener),
+  };
+  vi.stubGlobal("kestrilon", { secureStorage });
+  Element.prototype.scrollIntoView = () => {}; // Nothing is laid out here.
+});
+beforeEach(() => {
+  initLocale("en");
+  setServerInfo({ origin: "http://localhost", token: "", home: "" });
+  host = new Host();
+  vi.stubGlobal("fetch", host.fetch);
+});
+afterEach(() => {
+  cleanup();
+  queryClient.clear();
+  localStorage.clear();
+});
+
+function show(initialView: "models" | "models-add" = "models") {
+  render(
+    <QueryClientProvider client={queryClient}>
+      <TooltipProvider>
+        <main>
+          <SettingsPage initialView={initialView} onClose={() => {}} />
+        </main>
+        <ConfirmHost />
+        <Toaster />
+      </TooltipProvider>
+    </QueryClientProvider>,
+  );
+}
+
+const button = (name: string | RegExp, place = screen.getByRole("main")) =>
+  within(place).findByRole<HTMLButtonElement>("button", { name });
+const press = async (name: string | RegExp, place?: HTMLElement) =>
+  fireEvent.click(await button(name, place));
+const type = (placeholder: string | RegExp, value: string) =>
+  fireEvent.change(screen.getByPlaceholderText(placeholder), { target: { value } });
+/** The card of a connected vendor. */
+const card = async (name: string) => (await button(new RegExp(`^${name}`))).closest("li")!;
+/** Confirms the question about a vendor. */
+const agree = async (name: string) =>
+  press("Delete", await screen.findByRole("dialog", { name: new RegExp(name) }));
+
+test("changes of endpoints that overlap lose none of them", async () => {
+  host.prefs.endpoints = ["One", "Two", "Three"].map(endpoint);
+  const release = host.hold();
+  show();
+  for (const name of ["One", "Two"]) {
+    await press("Remove endpoint", await card(name));
+    await agree(name);
+  }
+  release();
+  await screen.findByText("Deleted endpoint Two");
+  expect(host.prefs.endpoints.map(({ name }) => name)).toEqual(["Three"]);
+});
+
+test("an endpoint is added on what the host has, or not at all", async () => {
+  show("models-add");
+  await press(/^OpenAI-compatible/);
+  type(/^Name/, "Mine");
+  type(/example/, " http://localhost/v1 ");
+  host.prefs.endpoints = [endpoint("Elsewhere")];
+  host.broken.add("prefs/get");
+  await press("Add");
+  await screen.findByText("prefs/get failed");
+  expect(host.prefs.endpoints).toHaveLength(1);
+  expect(screen.getByPlaceholderText(/^Name/)).toHaveProperty("value", "Mine");
+
+  host.broken.clear();
+  await press("Add");
+  expect((await card("Mine")).textContent).toContain("No key · 1 model · http://localhost/v1");
+  expect(host.prefs.endpoints.map(({ name }) => name)).toEqual(["Elsewhere", "Mine"]);
+  expect(host.keys.size).toBe(0);
+});
+
+test("a saved key leads to its vendor's models, unless the user has gone elsewhere", async () => {
+  show("models-add");
+  await press(/^DeepSeek/);
+  type("API key", " secret ");
+  await press("Save");
+  fireEvent.click(await screen.findByRole("radio", { name: /Best of DeepSeek/ }));
+  await waitFor(() => expect(host.prefs.defaultModel).toBe("deepseek/best"));
+  expect(host.keys.get("deepseek")).toBe("secret");
+
+  await press("+ Add provider");
+  await press(/^OpenAI$|^OpenAI1/);
+  type("API key", "other");
+  const release = host.hold();
+  await press("Save");
+  await press("Add provider");
+  await press("+ Add provider");
+  await press(/^OpenAI-compatible/);
+  release();
+  await screen.findByText("OpenAI key saved");
+  await act(async () => {});
+  expect(screen.getByPlaceholderText(/^Name/)).toBeTruthy();
+});
+
+test.each([
+  ["goes with its key", false, null, null],
+  ["stays with a key of the environment", true, "deepseek/best", "deepseek/best"],
+])("a default model %s", async (_, hasOther, defaultModel, remembered) => {
+  host.keys.set("deepseek", "secret");
+  if (hasOther) host.environment.add("deepseek");
+  host.prefs = { ...host.prefs, defaultModel: "deepseek/best", defaultThinkingOptionId: "high" };
+  setModelPref("kestrilon", { model: "deepseek/best", thinkingOptionId: null });
+  show();
+  await press("Delete", await card("DeepSeek"));
+  await agree("DeepSeek");
+  await screen.findByText(/^DeepSeek key deleted/);
+  expect(host.prefs.defaultModel).toBe(defaultModel);
+  expect(getModelPref("kestrilon").model).toBe(remembered);
+});
+
+test.each([
+  [{ available: false, decryptFailed: false }, /keychain is unavailable/],
+  [{ available: true, decryptFailed: true }, /cannot be read/],
+])("where no key can be kept, none is taken: %o", async (status, notice) => {
+  show("models-add");
+  await press(/^DeepSeek/);
+  type("API key", "secret");
+  act(() => tellStatus(status));
+  expect(screen.getByText(notice)).toBeTruthy();
+  expect(await button("Save")).toHaveProperty("disabled", true);
+
+  // An endpoint may need none.
+  await press(/^OpenAI-compatible/);
+  type(/example/, "http://localhost/v1");
+  expect(await button("Add")).toHaveProperty("disabled", false);
+  type(/Ollama\)$/, "secret");
+  expect(await button("Add")).toHaveProperty("disabled", true);
+  act(() => tellStatus({ available: true, decryptFailed: false }));
+});

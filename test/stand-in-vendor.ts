@@ -107,11 +107,7 @@ export class StandInVendor {
   }
 
   /** A `fetch` that leads here whatever the address, for programs that call the real vendors. */
-  readonly fetch: typeof globalThis.fetch = (input, init) => {
-    const { pathname, search } = new URL(input instanceof Request ? input.url : input);
-    const here = new URL(pathname + search, this.origin);
-    return globalThis.fetch(input instanceof Request ? new Request(here, input) : here, init);
-  };
+  readonly fetch: typeof globalThis.fetch = (...request) => fetchFrom(this.origin)(...request);
 
   /** Cuts off every reply in its middle. */
   closeConnections(): void {
@@ -160,6 +156,15 @@ export class StandInVendor {
       sendJson(response, 200, { data: models, models: named });
     }
   }
+}
+
+/** A `fetch` that leads to one vendor whatever the address. */
+export function fetchFrom(origin: string): typeof globalThis.fetch {
+  return (input, init) => {
+    const { pathname, search } = new URL(input instanceof Request ? input.url : input);
+    const there = new URL(pathname + search, origin);
+    return fetch(input instanceof Request ? new Request(there, input) : there, init);
+  };
 }
 
 async function readRequest(

@@ -4,11 +4,15 @@ import { isDesktopLocale } from "#catalogue";
 import { externalTarget, openExternal } from "#platform";
 import { readDesktopState } from "./desktop-state.ts";
 import type { Libraries } from "./libraries.ts";
+import type { ProgramRun } from "./library-options.ts";
 import { readProfiles } from "./profiles.ts";
 import { getDesktopLocale, setLocale } from "./translation.ts";
 
 /** What the host does for each request of the window. */
-export function bridgeAnswers(userData: string, libraries: Libraries): BridgeAnswers {
+export function bridgeAnswers(
+  { userData, secureStorage }: Pick<ProgramRun, "userData" | "secureStorage">,
+  libraries: Libraries,
+): BridgeAnswers {
   return {
     async getServerInfo() {
       await libraries.settled();
@@ -32,8 +36,7 @@ export function bridgeAnswers(userData: string, libraries: Libraries): BridgeAns
       list: () => readProfiles(userData),
     },
     secureStorage: {
-      // The window goes on without the answer.
-      status: () => Promise.reject(new Error("尚未接入系统钥匙串")),
+      status: secureStorage.status,
     },
   };
 }

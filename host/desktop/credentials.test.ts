@@ -2,7 +2,6 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "n
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import type { SecureStorageStatus } from "#api";
 import { TestKeychain } from "#test/keychain";
 import { createGuardedCredentialStore } from "./credentials.ts";
 import { createSecureStorage } from "./secure-storage.ts";
@@ -20,8 +19,8 @@ beforeEach(() => {
 
 /** One run of the program. */
 function run() {
-  const told: SecureStorageStatus[] = [];
-  const storage = createSecureStorage(keychain, (status) => told.push(status));
+  const told: unknown[][] = [];
+  const storage = createSecureStorage(keychain, (...news) => told.push(news));
   const store = createGuardedCredentialStore({
     path,
     cipherOf: storage.cipher,
@@ -100,8 +99,9 @@ test.each(["a refusing keychain", "a damaged file"])(
     await save("relay", "sk-relay");
     expect(await keyOf("relay")).toBe("sk-relay");
     storage.noteDecryptFailure("another file", new Error("damaged"));
-    expect(await storage.status()).toEqual({ available: true, decryptFailed: true });
-    expect(told).toEqual([{ available: true, decryptFailed: true }]);
+    const news = { available: true, decryptFailed: true };
+    expect(await storage.status()).toEqual(news);
+    expect(told).toEqual([["kestrilon:secure-storage-status", news]]);
     expect(readFileSync(path)).toEqual(content);
   },
 );

@@ -1,7 +1,13 @@
 import { existsSync, renameSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { replaceFile } from "#configuration";
-import type { Cipher, Credential, CredentialInfo, CredentialStore } from "#models";
+import {
+  FileCredentialStore,
+  type Cipher,
+  type Credential,
+  type CredentialInfo,
+  type CredentialStore,
+} from "#models";
 import { KeyLostError, log } from "#platform";
 
 export interface GuardedStoreOptions {
@@ -22,8 +28,8 @@ export class SecureStorageError extends Error {
   override name = "SecureStorageError";
   readonly code: string;
 
-  constructor(message: string, reason: Refusal, cause: unknown) {
-    super(message, { cause });
+  constructor(message: string, reason: Refusal, options?: ErrorOptions) {
+    super(message, options);
     this.code = `secure_storage_${reason}`;
   }
 }
@@ -43,8 +49,8 @@ export function createGuardedCredentialStore(options: GuardedStoreOptions): Cred
   const memory = new Map<string, Credential>();
   let last: { cipher: Cipher | null; access: Promise<Access> } | undefined;
 
-  const refused = (reason: Refusal, cause?: unknown) =>
-    new SecureStorageError(messages[reason](), reason, cause);
+  const refused = (reason: Refusal, options?: ErrorOptions) =>
+    new SecureStorageError(messages[reason](), reason, options);
 
   /** Looks at the file once, and again when a keychain has turned up. */
   async function open(): Promise<Access> {
@@ -64,13 +70,11 @@ export function createGuardedCredentialStore(options: GuardedStoreOptions): Cred
     const legacy = plainKeys(content);
     if (!cipher) return { file: null, refusal: "unavailable", legacy: legacy ?? new Map() };
 
-    // The models take a while to load; the window starts meanwhile.
-    const { FileCredentialStore } = await import("#models");
     const saving: Cipher = {
       ...cipher,
       encrypt: (text) =>
         Promise.try(() => cipher.encrypt(text)).catch((error: unknown) => {
-          throw refused("unavailable", error);
+          throw refused("unavailable", { cause: error });
         }),
     };
     if (legacy) {

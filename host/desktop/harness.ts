@@ -3,6 +3,7 @@ import { KestrilonProvider } from "#agents/own";
 import type { CleanEngine } from "#api";
 import type { EngineChoice } from "#engine";
 import { onIngestJobRecorded, onIngestRecorded, onMemoryChanged } from "#memory";
+import type { Environment } from "#platform";
 import type { openLocalMemoryContext } from "#server";
 import {
   AttachmentStore,
@@ -14,7 +15,7 @@ import {
 import { mkdirPrivate } from "#store";
 import { recordMemoryAnswer, setSessionResolver } from "#tools";
 import { attachmentText } from "./attachment-text.ts";
-import type { LibraryDirs } from "./library-dirs.ts";
+import type { LibraryOptions } from "./library-options.ts";
 import { createModels } from "./models.ts";
 import { resolvePipelineEngine } from "./pipeline-engine.ts";
 
@@ -27,26 +28,25 @@ export interface Harness {
   dispose: () => Promise<void>;
 }
 
-interface HarnessOptions {
-  userData: string;
-  dirs: LibraryDirs;
-  token: string;
-  version: string;
+interface HarnessOptions extends LibraryOptions {
+  /** The variables of the user's login shell. */
+  env: Environment;
   memory: ReturnType<typeof openLocalMemoryContext>;
 }
 
 export async function createHarness(options: HarnessOptions): Promise<Harness> {
-  const { userData, dirs, token, version, memory } = options;
+  const { userData, dirs, token, version, env, memory } = options;
   const scratchDir = join(userData, "scratch");
   for (const folder of [dirs.harness, dirs.workspace, scratchDir]) mkdirPrivate(folder);
 
-  const models = createModels(userData);
+  const models = createModels(options);
   const storage = new SqliteSessionStorage(join(dirs.harness, "harness.db"));
   const attachments = new AttachmentStore(join(dirs.harness, "attachments"), {
     extractText: attachmentText,
   });
   const agent = new KestrilonProvider({
     runtime: models,
+    env,
     memory,
     paths: { spillDir: join(dirs.harness, "spill"), scratchDir },
   });

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { createLibraries } from "./libraries.ts";
-import type { LibraryOptions } from "./library.ts";
+import type { ProgramRun } from "./library-options.ts";
 
 test("one library is open at a time, always at the same address, also after a failure", async () => {
-  const program = { userData: "/data", token: "", version: "" };
+  const program = { userData: "/data" } as ProgramRun;
   const events: string[] = [];
-  const libraries = createLibraries(program, async ({ dirs, port }: LibraryOptions) => {
+  const libraries = createLibraries(program, async ({ dirs, port }) => {
     const profile = dirs.data.split("/").at(-2)!;
     events.push(`open ${profile} at ${port}`);
     if (profile === "broken") throw new Error("broken");

@@ -1,15 +1,25 @@
 import { libraryDirsFor } from "./library-dirs.ts";
-import type { LibraryHandle, LibraryOptions, ProgramRun } from "./library.ts";
+import type { CredentialStore } from "#models";
+import type { LibraryHandle } from "./library.ts";
+import type { LibraryOptions, ProgramRun } from "./library-options.ts";
 
-type Open = (options: LibraryOptions) => Promise<LibraryHandle>;
+type Place = Pick<LibraryOptions, "dirs" | "port">;
 
 /** The library's rooms take a while to load; the window starts meanwhile. */
-const openWhenLoaded: Open = async (options) => (await import("./library.ts")).openLibrary(options);
+function createOpener(program: ProgramRun): (place: Place) => Promise<LibraryHandle> {
+  let credentials: CredentialStore | undefined;
+  return async (place) => {
+    const { createCredentials, openLibrary } = await import("./library.ts");
+    // Keys that last for this run only must outlive a library.
+    credentials ??= createCredentials(program);
+    return openLibrary({ ...program, ...place, credentials });
+  };
+}
 
 export type Libraries = ReturnType<typeof createLibraries>;
 
 /** Keeps at most one library open. Every opening waits for the one before. */
-export function createLibraries(program: ProgramRun, openLibrary = openWhenLoaded) {
+export function createLibraries(program: ProgramRun, openLibrary = createOpener(program)) {
   let library: LibraryHandle | null = null;
   let task: Promise<void> = Promise.resolve();
   // Every library is served at the same address, so that the window never has to learn another.
@@ -21,7 +31,7 @@ export function createLibraries(program: ProgramRun, openLibrary = openWhenLoade
     const previous = library;
     library = null;
     await previous?.close();
-    library = await openLibrary({ ...program, dirs, port });
+    library = await openLibrary({ dirs, port });
     port = library.server.port;
   }
 

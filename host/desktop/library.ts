@@ -1,30 +1,25 @@
+import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { setEngineResolver } from "#engine";
 import { defineMessages, messages } from "#language";
 import { log, messageOf, stackOf } from "#platform";
+import { startSemanticRetrieval, type SemanticRetrieval } from "#recall";
+import { setImageThumbnailer } from "#records";
 import {
   openLocalMemoryContext,
   recoverInterruptedIngest,
   startLocalServer,
   type LocalServer,
 } from "#server";
+import type { SqliteStoreImpl } from "#store";
 import { createHarness, type Harness } from "./harness.ts";
-import type { LibraryDirs } from "./library-dirs.ts";
+import { hostImageThumbnailer } from "./image-thumbnailer.ts";
+import { libraryDirsFor, type LibraryDirs } from "./library-dirs.ts";
+import type { LibraryOptions } from "./library-options.ts";
+import { readProfiles } from "./profiles.ts";
 import { createResumeWaiting, type ResumeWaiting } from "./resume-waiting.ts";
 
-/** What all libraries of one run have in common. */
-export interface ProgramRun {
-  userData: string;
-  /** Opens every library to the window. */
-  token: string;
-  version: string;
-}
-
-export interface LibraryOptions extends ProgramRun {
-  dirs: LibraryDirs;
-  /** 0: any free one. */
-  port: number;
-}
+export { createCredentials } from "./models.ts";
 
 export interface LibraryHandle {
   dirs: LibraryDirs;
@@ -41,6 +36,21 @@ const harnessMessages = defineMessages(
   { failed: (reason: string) => `The chat service did not start: ${reason}` },
 );
 
+const embeddingCache = (folder: string) => join(folder, "models", "semantic-embedding");
+
+/** Starts search by meaning; without it, questions are answered by their words. */
+function startSearch(store: SqliteStoreImpl, userData: string): SemanticRetrieval | null {
+  try {
+    // Older versions kept the model in each library.
+    const folders = readProfiles(userData).profiles.map(({ id }) => libraryDirsFor(userData, id));
+    const legacyCacheDirs = folders.map(({ data }) => embeddingCache(data));
+    return startSemanticRetrieval(store, { legacyCacheDirs });
+  } catch (error) {
+    log(`语义检索启动失败:${stackOf(error)}`);
+    return null;
+  }
+}
+
 /** Asks the library to go on with every record that waits for a model. */
 async function postResume({ origin, token }: LocalServer): Promise<void> {
   const answer = await fetch(`${origin}/api/sources/resume`, {
@@ -55,19 +65,23 @@ async function postResume({ origin, token }: LocalServer): Promise<void> {
  * work follow in the background, so that the window's first data never waits for them.
  */
 export async function openLibrary(options: LibraryOptions): Promise<LibraryHandle> {
-  const { userData, dirs, token, version, port } = options;
+  const { userData, dirs, token, port } = options;
+  const closing = Promise.withResolvers<null>();
   let closed = false;
   let harness: Harness | null = null;
   let failure: string | undefined;
   let resumeWaiting: ResumeWaiting | undefined;
+  let search: SemanticRetrieval | null = null;
 
   async function answerHarness(request: Request): Promise<Response> {
     if (!harness) {
       const error = failure ? messages(harnessMessages).failed(failure) : "harness_not_ready";
       return Response.json({ error }, { status: 503 });
     }
-    const isRpc = request.method === "POST" && new URL(request.url).pathname.endsWith("/rpc");
-    const copy = isRpc ? request.clone() : null;
+    const { pathname } = new URL(request.url);
+    // Somebody has opened a conversation: its first question should find the search ready.
+    if (pathname.endsWith("/events")) void search?.warm();
+    const copy = request.method === "POST" && pathname.endsWith("/rpc") ? request.clone() : null;
     const answer = await harness.handler(request);
     if (copy) void resumeWaiting?.onRpc(copy);
     return answer;
@@ -77,16 +91,24 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     dataDir: dirs.data,
     token,
     port,
+    env: {
+      KESTRILON_EMBEDDING_CACHE_DIR:
+        process.env["KESTRILON_EMBEDDING_CACHE_DIR"] || embeddingCache(userData),
+    },
     mounts: [{ prefix: "/harness/", handler: answerHarness }],
   });
   log(`local api at ${server.origin} (${dirs.data})`);
 
-  async function assemble(): Promise<Harness> {
+  async function assemble(): Promise<Harness | null> {
+    const env = await Promise.race([options.shellEnv, closing.promise]);
     await setImmediate(); // The window's first questions go first.
+    if (!env || closed) return null;
     const memory = openLocalMemoryContext();
-    return createHarness({ userData, dirs, token: server.token, version, memory });
+    search = startSearch(memory.store, userData);
+    return createHarness({ ...options, token: server.token, env, memory });
   }
   const assembled = assemble();
+  setImageThumbnailer(hostImageThumbnailer);
   // A record that arrives meanwhile waits for the models; it isn't told that there are none.
   setEngineResolver(async (choice) => {
     const models = await assembled.catch(() => null);
@@ -94,9 +116,10 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   });
 
   async function prepare(): Promise<void> {
-    const { pipelineEngine } = (harness = await assembled);
+    harness = await assembled;
+    if (!harness || closed) return;
     log("harness ready");
-    if (closed) return;
+    const { pipelineEngine } = harness;
     try {
       const resumed = recoverInterruptedIngest()?.resumed ?? 0;
       if (resumed > 0) log(`恢复了 ${resumed} 条中断的整理`);
@@ -124,6 +147,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     ready,
     async close() {
       closed = true;
+      closing.resolve(null);
       const quiet = server.quiesce();
       await ready;
       resumeWaiting?.dispose();

@@ -1,15 +1,39 @@
-import { log } from "#platform";
 import { join } from "node:path";
-import { FileModelsStore, MemoryCredentialStore, ModelRuntime, PrefsStore } from "#models";
+import {
+  FileModelsStore,
+  ModelRuntime,
+  PrefsStore,
+  RELAY_PROVIDER_ID,
+  type CredentialStore,
+} from "#models";
+import { log } from "#platform";
+import { createGuardedCredentialStore } from "./credentials.ts";
+import type { LibraryOptions, ProgramRun } from "./library-options.ts";
+import { t } from "./translation.ts";
 
-/**
- * Access to models, with the settings that all libraries share. Keys come from the environment;
- * others last for this run only, since nothing writes them in the clear.
- */
-export function createModels(userData: string): ModelRuntime {
-  const shared = join(userData, "harness");
-  return new ModelRuntime(new MemoryCredentialStore(), new PrefsStore(join(shared, "prefs.json")), {
-    env: process.env,
+const folderOf = (userData: string) => join(userData, "harness");
+
+/** The keys of models, one store for all libraries of this run. */
+export function createCredentials({ userData, secureStorage }: ProgramRun): CredentialStore {
+  return createGuardedCredentialStore({
+    path: join(folderOf(userData), "credentials.bin"),
+    cipherOf: secureStorage.cipher,
+    memoryProviders: [RELAY_PROVIDER_ID],
+    messages: {
+      unavailable: () => t("secureStorage.unavailable"),
+      locked: () => t("secureStorage.locked"),
+    },
+    onDecryptFailure: secureStorage.noteDecryptFailure,
+  });
+}
+
+/** Access to models, with the settings that all libraries share. */
+export function createModels(options: LibraryOptions & { env: NodeJS.ProcessEnv }): ModelRuntime {
+  const { userData, credentials, env, fetch } = options;
+  const shared = folderOf(userData);
+  return new ModelRuntime(credentials, new PrefsStore(join(shared, "prefs.json")), {
+    env,
+    fetch,
     modelsStore: new FileModelsStore(join(shared, "models-store.json")),
     log,
   });

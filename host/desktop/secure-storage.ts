@@ -1,17 +1,14 @@
-import type { SecureStorageStatus } from "#api";
+import { bridge, type SecureStorageStatus } from "#api";
 import type { Cipher } from "#models";
-import { isSealed, log, messageOf, seal, unseal, type Keychain } from "#platform";
+import { isSealed, log, messageOf, seal, unseal, type AppWindow, type Keychain } from "#platform";
 
 /** So long a missing keychain isn't looked for again. */
 const ABSENT_MS = 3000;
 
 export type SecureStorage = ReturnType<typeof createSecureStorage>;
 
-/** What this run of the program knows of the keychain; `onStatus` hears once that stored keys can't be read. */
-export function createSecureStorage(
-  keychain: Keychain,
-  onStatus: (status: SecureStorageStatus) => void,
-) {
+/** What this run of the program knows of the keychain. The window hears once when stored keys can't be read. */
+export function createSecureStorage(keychain: Keychain, push: AppWindow["push"]) {
   let decryptFailed = false;
   let available: Promise<boolean> | undefined;
   let key: Promise<Buffer | null> = Promise.resolve(null);
@@ -51,7 +48,7 @@ export function createSecureStorage(
       log(`${label} 解密失败,原文件保留不动:${messageOf(error)}`);
       if (decryptFailed) return;
       decryptFailed = true;
-      void status().then(onStatus);
+      void status().then((news) => push(bridge.secureStorage.onStatus.channel, news));
     },
   };
 }

@@ -11,7 +11,7 @@ export interface Keychain {
   create: () => Promise<Buffer>;
 }
 
-export type KeychainQuestion = "probe" | "read" | "create";
+type KeychainQuestion = "probe" | "read" | "create";
 
 /**
  * A process of its own asks the keychain: the question lasts until the user has unlocked it, and would
@@ -19,7 +19,7 @@ export type KeychainQuestion = "probe" | "read" | "create";
  */
 function ask(question: KeychainQuestion): Promise<Buffer | null> {
   return new Promise((resolve, reject) => {
-    const script = join(import.meta.dirname, "ask-keychain.ts");
+    const script = join(import.meta.dirname, "ask-keychain.js");
     const child = execFile(process.execPath, [script, question], (error, answer, complaint) => {
       process.off("exit", stop);
       if (error) reject(new Error(complaint.trim() || error.message));

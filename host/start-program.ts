@@ -1,0 +1,147 @@
+// Starts and stops the program: one process for each data folder, one open library, one window.
+import { randomBytes } from "node:crypto";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import packageJson from "../package.json" with { type: "json" };
+import { setLocaleResolver } from "#language";
+import {
+  applicationDataFolder,
+  claimFolder,
+  hardenTree,
+  hasDisplay,
+  log,
+  loginShellEnv,
+  messageOf,
+  provideBrowser,
+  showErrorBox,
+  stackOf,
+  startBrowser,
+  userDataPath,
+  type AppWindow,
+  type BrowserProcess,
+  type Keychain,
+} from "#platform";
+
+/** What the program reaches outside itself; a test lends its own. */
+export interface Surroundings {
+  /** Keeps the key of everything secret. */
+  keychain: Keychain;
+  /** Leads to the vendors of models. */
+  fetch: typeof globalThis.fetch;
+}
+
+/** Settles when the window is open; the process ends with it. */
+export async function startProgram(surroundings: Surroundings): Promise<void> {
+  const development = process.argv.includes("--dev");
+  const { env } = process;
+  delete env["NODE_COMPILE_CACHE"]; // It is this program's own, not its children's.
+
+  const userData = userDataPath(
+    applicationDataFolder(),
+    !development,
+    "stable",
+    process.argv.slice(2),
+    env["KESTRILON_USER_DATA_DIR"],
+  );
+  let window: AppWindow | undefined;
+  if (!(await claimFolder(userData, () => void window?.raise()))) {
+    log("已有一个 Kestrilon 在用这个数据目录,把它叫到前台后退出");
+    process.exit(0);
+  }
+  const browser = await openBrowser(userData);
+
+  /** What quitting closes. */
+  const running = [browser.close];
+  let closing = false;
+  /** Whatever hangs is left behind after two seconds. */
+  async function quit(): Promise<never> {
+    if (!closing) {
+      closing = true;
+      await Promise.race([Promise.allSettled(running.map((close) => close())), wait(2000)]);
+    }
+    process.exit(0);
+  }
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
+    process.on(signal, () => void quit());
+  async function fail(title: string, text: string): Promise<never> {
+    if (closing) await quit();
+    await showErrorBox(title, text);
+    process.exit(1);
+  }
+
+  const shellEnv = loginShellEnv();
+  // The browser takes longest to start, so everything else is loaded only now, beside it.
+  const desktop = await import("#desktop");
+  desktop.initLocale(userData, development ? env["KESTRILON_LOCALE"] : undefined);
+  setLocaleResolver(desktop.getLocale);
+
+  const { keychain, fetch } = surroundings;
+  const secureStorage = desktop.createSecureStorage(
+    development ? desktop.withFaults(keychain, env) : keychain,
+    (channel, payload) => window?.push(channel, payload),
+  );
+  const program = {
+    userData,
+    token: randomBytes(24).toString("hex"),
+    version: packageJson.version,
+    secureStorage,
+    shellEnv,
+    fetch,
+  };
+  const libraries = desktop.createLibraries(program);
+  running.push(libraries.close);
+
+  // The page's first question waits until the library is open.
+  const opened = Promise.try(() =>
+    libraries.syncLibrary(desktop.currentProfile(userData).id),
+  ).catch((error: unknown) => fail(desktop.t("shell.startFailedTitle"), stackOf(error)));
+  window = await desktop
+    .createWindow({
+      browser,
+      devOrigin: (development && env["KESTRILON_RENDERER_URL"]) || null,
+      development,
+      answers: desktop.bridgeAnswers(program, libraries),
+    })
+    .catch((error: unknown) => fail("Kestrilon", messageOf(error)));
+  void window.closed.then(quit);
+
+  await opened;
+  void closeToOthers(userData);
+  if (!hasDisplay())
+    log(
+      `没有显示器,页面在后台运行 · No display, so the page runs unseen. ${libraries.current()?.server.origin}`,
+    );
+}
+
+/** Starts the browser that serves as the window; without one there is no program. */
+async function openBrowser(userData: string): Promise<BrowserProcess> {
+  const program = provideBrowser(() =>
+    log("没有找到浏览器,正在安装 Chromium · No browser found, installing Chromium"),
+  );
+  if (!program) {
+    await showErrorBox(
+      "Kestrilon",
+      `Kestrilon 的窗口需要一个已安装的浏览器:Google Chrome、Microsoft Edge、Chromium 或 Brave。
+Kestrilon's window needs an installed browser: Google Chrome, Microsoft Edge, Chromium or Brave.`,
+    );
+    process.exit(1);
+  }
+  return startBrowser({
+    program,
+    folder: join(userData, "browser"),
+    headless: !hasDisplay(),
+    title: "Kestrilon",
+    background: "#050A16",
+    width: 1440,
+    height: 900,
+  });
+}
+
+/** The browser looks after its own folder, and agents after the files that they make for the user. */
+async function closeToOthers(userData: string): Promise<void> {
+  const { dirs, files, changed, errors } = await hardenTree(userData, ["browser", "workspace"]);
+  if (changed || errors)
+    log(
+      `收紧数据目录权限:改了 ${changed} 项,失败 ${errors} 项(共 ${dirs} 个目录 / ${files} 个文件)`,
+    );
+}

@@ -45,7 +45,7 @@ export function recordMemoryAnswer(
 }
 
 /** Remembers the events whose evidence the answer cites. A mark counts only where the run had read it. */
-export function recordCitedMemories(store: SqliteStoreImpl, notice: MemoryAnswerNotice): void {
+function recordCitedMemories(store: SqliteStoreImpl, notice: MemoryAnswerNotice): void {
   const { sessionId, runId, answerText, readEvidenceIds } = notice;
   const cited = readEvidenceIds.filter((id) => answerText.includes(`[[ev:${id}]]`));
   const evidence = [...store.evidence.getMany(cited).values()];

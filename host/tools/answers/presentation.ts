@@ -3,7 +3,7 @@ import { managementContext, type ManagementInput } from "#managing";
 import type { SqliteStoreImpl } from "#store";
 
 /** Why an event stands out: an answer cited it, a memory was made from it, or the user marked it. */
-export type ValueSignal = "cited" | "linked" | "marked" | "used";
+type ValueSignal = "cited" | "linked" | "marked" | "used";
 
 /** How the timeline shows an event: in the flow of all others, or as something of its own. */
 export type Presentation = { presentation: "flow" | "node"; valueSignals: ValueSignal[] };

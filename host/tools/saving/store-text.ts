@@ -13,7 +13,7 @@ export type TextPlace = {
 };
 
 /** Where a saved text comes from, as its record keeps it. */
-export type Provenance = {
+type Provenance = {
   ingestOrigin: TextPlace | { origin: "external_client" };
   claimedOrigin?: "user" | "model" | null;
   externalClient?: string;

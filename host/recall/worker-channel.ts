@@ -1,7 +1,13 @@
-import type { Worker } from "node:worker_threads";
+import { Worker } from "node:worker_threads";
 
 /** What a worker sends back for the request of this id. */
 export type WorkerAnswer<Answer> = { id: number } & ({ answer: Answer } | { error: string });
+
+/** Starts a thread that reads much and keeps little: what it is done with leaves its memory soon. */
+export function startWorker(script: string | URL, workerData: object): Worker {
+  const resourceLimits = { maxYoungGenerationSizeMb: 4 };
+  return new Worker(script, { workerData, resourceLimits, execArgv: [] });
+}
 
 /**
  * Asks a worker thread and gives each answer to who asked. The worker starts with the first request, and

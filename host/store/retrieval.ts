@@ -20,6 +20,8 @@ export type RetrievalUnit = {
 /** A long passage has several vectors, numbered by `part` from 0. */
 export type RetrievalVectorRow = RetrievalUnit & { part: number; vector: Float32Array };
 
+export type PassageVector = Pick<RetrievalVectorRow, "unitKey" | "textHash" | "vector">;
+
 /** The memories and sources that a change touched. */
 export type RetrievalChange = {
   nodeIds: readonly string[];
@@ -163,6 +165,23 @@ export class SqliteRetrievalIndexStore {
     this.#prune.run(kind, memoryId, toJson(keepUnitKeys));
   }
 
+  /** All vectors of one model revision in no certain order, those of one passage together. */
+  *vectors(modelRevision: string): Generator<PassageVector> {
+    // In the order of the table: following an index from row to row takes several times as long.
+    const rows = this.#db
+      .prepare(
+        "SELECT unit_key, text_hash, vector FROM retrieval_embeddings WHERE +model_revision = ?",
+      )
+      .iterate(modelRevision);
+    for (const { unit_key, text_hash, vector } of rows) {
+      yield {
+        unitKey: unit_key as string,
+        textHash: text_hash as string,
+        vector: floats(vector as Uint8Array<ArrayBuffer>),
+      };
+    }
+  }
+
   /** The next vectors of one model revision; the last row read says where to go on. */
   page(
     modelRevision: string,
@@ -185,9 +204,14 @@ function readVector(row: SqlRow): RetrievalVectorRow {
     chunkId: row.chunk_id as string | null,
     textHash: row.text_hash as string,
     modelRevision: row.model_revision as string,
-    // A copy begins at an offset that floats can start from.
-    vector: usable(new Float32Array((row.vector as Uint8Array).slice().buffer)),
+    vector: usable(floats(row.vector as Uint8Array<ArrayBuffer>)),
   };
+}
+
+function floats(bytes: Uint8Array<ArrayBuffer>): Float32Array<ArrayBuffer> {
+  // A copy begins at an offset that floats can start from.
+  const { buffer, byteOffset, length } = bytes.byteOffset % 4 === 0 ? bytes : bytes.slice();
+  return new Float32Array(buffer, byteOffset, length / 4);
 }
 
 /** A vector of the right length whose values are all finite and not all zero. */

@@ -1,5 +1,5 @@
-import { Worker } from "node:worker_threads";
-import { WorkerChannel } from "../worker-channel.ts";
+import type { Worker } from "node:worker_threads";
+import { startWorker, WorkerChannel } from "../worker-channel.ts";
 import type { EmbeddingRequest, EmbeddingWorkerData } from "./embedding-worker.ts";
 import { prepareEmbeddingAssets, type PrepareOptions } from "./model-folder.ts";
 
@@ -36,7 +36,7 @@ export function createLocalEmbedder(options: EmbedderOptions): LocalEmbedder {
     preparation ??= prepareEmbeddingAssets(options.cacheDir, { ...options, signal });
     const directory = await preparation;
     if (signal.aborted) throw new Error("embedding_closed");
-    worker ??= new WorkerChannel(() => startWorker(directory, options), "embedding_worker_stopped");
+    worker ??= new WorkerChannel(() => startModel(directory, options), "embedding_worker_stopped");
     return worker.ask(request);
   }
 
@@ -67,7 +67,7 @@ export function createLocalEmbedder(options: EmbedderOptions): LocalEmbedder {
   };
 }
 
-function startWorker(directory: string, { workerPath, wasmDirectory }: EmbedderOptions): Worker {
+function startModel(directory: string, { workerPath, wasmDirectory }: EmbedderOptions): Worker {
   const { KESTRILON_EMBEDDING_WORKER_PATH, KESTRILON_EMBEDDING_WASM_DIR } = process.env;
   const workerData: EmbeddingWorkerData = {
     directory,
@@ -75,7 +75,7 @@ function startWorker(directory: string, { workerPath, wasmDirectory }: EmbedderO
   };
   const standard = new URL("./embedding-worker.ts", import.meta.url);
   const script = workerPath ?? KESTRILON_EMBEDDING_WORKER_PATH ?? standard;
-  return new Worker(script, { workerData, execArgv: [] });
+  return startWorker(script, workerData);
 }
 
 function checkCount(texts: readonly string[], most: number): void {

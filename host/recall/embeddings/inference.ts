@@ -32,6 +32,8 @@ export async function loadSentenceModel(
     // Warnings about a model that nobody here can change.
     logSeverityLevel: 3,
   });
+  // The runtime has its own copy now; this one would wait long for the garbage collector.
+  model.buffer.transfer(0);
   return {
     countTokens: (text) => tokenizer.encode(text).ids.length,
     embed: async (text) => meaning(session, withinLimit(tokenizer.encode(text).ids)),

@@ -1,9 +1,9 @@
-import { Worker } from "node:worker_threads";
+import type { Worker } from "node:worker_threads";
 import type { SqliteStoreImpl } from "#store";
 import { createLocalEmbedder, type LocalEmbedder } from "../embeddings/embedder.ts";
 import { embeddingCacheDirectory } from "../embeddings/model-folder.ts";
 import type { SemanticCandidate } from "../request.ts";
-import { WorkerChannel } from "../worker-channel.ts";
+import { startWorker, WorkerChannel } from "../worker-channel.ts";
 import type { IndexedPassage } from "./index-memory.ts";
 import { RETRIEVAL_MODEL_REVISION } from "./passages.ts";
 import type { VectorsRequest, VectorsWorkerData } from "./vectors-worker.ts";
@@ -133,10 +133,7 @@ export class SemanticWorkers {
   #startVectors(): Worker {
     const { userId, path } = this.#store;
     const workerData: VectorsWorkerData = { userId, path, modelRevision: RETRIEVAL_MODEL_REVISION };
-    return new Worker(new URL("./vectors-worker.ts", import.meta.url), {
-      workerData,
-      execArgv: [],
-    });
+    return startWorker(new URL("./vectors-worker.ts", import.meta.url), workerData);
   }
 
   #release(): void {

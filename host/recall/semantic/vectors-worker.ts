@@ -43,14 +43,9 @@ function readLibrary({ userId, path, modelRevision }: VectorsWorkerData): void {
   const db = openDatabase(path, { readOnly: true });
   try {
     const { retrieval } = createSqliteStore(userId, path, db);
-    let last: Passage & { part: number } = { unitKey: "", textHash: "", part: -1 };
-    for (let page; (page = retrieval.page(modelRevision, last, 1024)).length > 0;) {
-      for (const row of page) {
-        const { unitKey, textHash, part } = row;
-        const isNext = unitKey === last.unitKey;
-        add(isNext ? passages.at(-1)! : { unitKey, textHash }, row.vector);
-        last = { unitKey, textHash, part };
-      }
+    for (const { unitKey, textHash, vector } of retrieval.vectors(modelRevision)) {
+      const last = passages.at(-1);
+      add(last?.unitKey === unitKey ? last : { unitKey, textHash }, vector);
     }
   } finally {
     db.close();
@@ -71,10 +66,13 @@ function add(passage: Passage, vector: Float32Array): void {
 type Question = Extract<VectorsRequest, { question: unknown }>;
 
 function nearest({ question, minimum, skip, limit }: Question): SemanticCandidate[] {
-  const scores = new Float32Array(passages.length).fill(-1);
-  for (const part of question) scoreAll(part, scores);
+  const scores = new Float32Array(passages.length);
   const near: number[] = [];
-  for (const [place, score] of scores.entries()) if (score >= minimum) near.push(place);
+  for (let place = 0; place < scores.length; place++) {
+    const score = Math.max(...question.map((part) => similarity(place, part)));
+    scores[place] = score;
+    if (score >= minimum) near.push(place);
+  }
   const key = (place: number) => passages[place]!.unitKey;
   near.sort((a, b) => scores[b]! - scores[a]! || (key(a) < key(b) ? -1 : 1));
   return near.slice(skip, skip + limit).map((place) => {
@@ -83,17 +81,13 @@ function nearest({ question, minimum, skip, limit }: Question): SemanticCandidat
   });
 }
 
-/** Raises each score to the similarity of that vector, where it is higher. */
-function scoreAll(question: Float32Array, scores: Float32Array): void {
-  for (const [number, block] of blocks.entries()) {
-    const first = number * BLOCK;
-    const end = Math.min(first + BLOCK, scores.length);
-    for (let place = first, at = 0; place < end; place++) {
-      let product = 0;
-      for (let axis = 0; axis < EMBEDDING_DIMENSIONS; axis++) {
-        product += block[at++]! * question[axis]!;
-      }
-      if (product > scores[place]!) scores[place] = product;
-    }
+/** The cosine, since all vectors have length 1. */
+function similarity(place: number, question: Float32Array): number {
+  const block = blocks[Math.floor(place / BLOCK)]!;
+  const first = (place % BLOCK) * EMBEDDING_DIMENSIONS;
+  let product = 0;
+  for (let axis = 0; axis < EMBEDDING_DIMENSIONS; axis++) {
+    product += block[first + axis]! * question[axis]!;
   }
+  return product;
 }

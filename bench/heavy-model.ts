@@ -1,0 +1,82 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { EMBEDDING_DIMENSIONS as WIDTH, EMBEDDING_MODEL_REVISION, type ModelFile } from "#recall";
+import { onnxModel, type Operator, type Tensor } from "#test/onnx-model";
+import { smallModel } from "#test/small-model";
+import { SeededRandom } from "./random.ts";
+
+const LAYERS = 12;
+
+/**
+ * Puts a model into a cache folder that has as much to calculate for each token as the real one, with
+ * weights that mean nothing.
+ */
+export function putHeavyModel(cacheDir: string): ModelFile[] {
+  const folder = join(cacheDir, EMBEDDING_MODEL_REVISION);
+  mkdirSync(folder, { recursive: true });
+  const files = { ...smallModel(), "model.onnx": heavyModel() };
+  const tokenizer = JSON.parse(Buffer.from(files["tokenizer.json"]).toString()) as object;
+  const pattern = { Regex: "\\p{Script=Han}|\\p{L}{1,4}|[^\\p{L}\\s]" };
+  const pieces = { type: "Split", pattern, behavior: "Removed", invert: true };
+  files["tokenizer.json"] = Buffer.from(JSON.stringify({ ...tokenizer, pre_tokenizer: pieces }));
+  return Object.entries(files).map(([name, bytes]) => {
+    writeFileSync(join(folder, name), bytes);
+    const digest = createHash("sha256").update(bytes).digest("hex");
+    return { name, size: bytes.length, digest, digestOf: "content", url: "" };
+  });
+}
+
+function heavyModel(): Uint8Array {
+  const random = new SeededRandom(1);
+  const operators: Operator[] = [];
+  const weights: Tensor[] = [];
+  let count = 0;
+
+  function weight(type: "float" | "int8", shape: number[], value: () => number): string {
+    const name = `w${count++}`;
+    const size = shape.reduce((product, side) => product * side, 1);
+    const values = Array.from({ length: size }, value);
+    const data = type === "float" ? Float32Array.from(values) : Int8Array.from(values);
+    weights.push({ name, type, shape, data });
+    return name;
+  }
+  function apply(type: string, inputs: string[], outputs = 1, attributes = {}): string[] {
+    const names = Array.from({ length: outputs }, () => `v${count++}`);
+    operators.push({ type, inputs, outputs: names, attributes });
+    return names;
+  }
+
+  const zero = weight("int8", [], () => 0);
+  const scale = weight("float", [], () => 0.001);
+  const ones = weight("float", [WIDTH], () => 1);
+  /** A product with 8-bit weights, as the real model calculates it. */
+  function multiply(input: string, from: number, to: number): string {
+    const matrix = weight("int8", [from, to], () => random.below(200) - 100);
+    const [small, factor, shift] = apply("DynamicQuantizeLinear", [input], 3);
+    const [product] = apply("MatMulInteger", [small!, matrix, shift!, zero]);
+    const [float] = apply("Cast", [product!], 1, { to: 1 });
+    const [unit] = apply("Mul", [factor!, scale]);
+    return apply("Mul", [float!, unit!])[0]!;
+  }
+  function addTo(state: string, change: string): string {
+    return apply("LayerNormalization", [apply("Add", [state, change])[0]!, ones])[0]!;
+  }
+
+  let [state] = apply("Gather", [weight("float", [64, WIDTH], () => random.next()), "input_ids"]);
+  for (let layer = 0; layer < LAYERS; layer++) {
+    const [one, two, three] = [1, 2, 3].map(() => multiply(state!, WIDTH, WIDTH));
+    const [mixed] = apply("Sum", [one!, two!, three!]);
+    state = addTo(state!, multiply(mixed!, WIDTH, WIDTH));
+    const [wide] = apply("Relu", [multiply(state, WIDTH, 4 * WIDTH)]);
+    state = addTo(state, multiply(wide!, 4 * WIDTH, WIDTH));
+  }
+  operators.push({ type: "Identity", inputs: [state!], outputs: ["last_hidden_state"] });
+  const shape = ["texts", "tokens"];
+  return onnxModel({
+    inputs: [{ name: "input_ids", type: "int64", shape }],
+    outputs: [{ name: "last_hidden_state", type: "float", shape: [...shape, WIDTH] }],
+    operators,
+    weights,
+  });
+}

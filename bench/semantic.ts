@@ -1,0 +1,142 @@
+// How search by meaning does in a large library, while a model as heavy as the real one is reading new
+// records: node bench/semantic.ts [passages] [library file, generated when it is missing]
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { setTimeout as wait } from "node:timers/promises";
+import { withMemoryTx } from "#memory";
+import { MEMORY_TOOLS } from "#memory-tools";
+import {
+  createLocalEmbedder,
+  EMBEDDING_DIMENSIONS,
+  searchSemanticRecall,
+  startSemanticRetrieval,
+} from "#recall";
+import { openTestStore, type SqliteStoreImpl } from "#store";
+import { addRecord, findLibrary, generateLibrary } from "./generate-library.ts";
+import { putHeavyModel } from "./heavy-model.ts";
+import { SeededRandom } from "./random.ts";
+
+const passages = Number(process.argv[2] ?? 100_000);
+const folder = mkdtempSync(join(tmpdir(), "bench-semantic-"));
+const path = process.argv[3] ?? join(folder, "kestrilon.db");
+const isNew = !existsSync(path);
+const files = putHeavyModel(folder);
+
+const random = new SeededRandom(1);
+const direction = () =>
+  Float32Array.from({ length: EMBEDDING_DIMENSIONS }, () => random.next() - 0.5);
+const topics = Array.from({ length: 200 }, direction);
+
+/** Vectors as they are in real libraries: most texts are far from each other, some are near. */
+function meaningOf(): Float32Array {
+  const topic = random.pick(topics);
+  const noise = direction();
+  const vector = topic.map((value, axis) => value + noise[axis]! * 0.9);
+  const length = Math.hypot(...vector);
+  return vector.map((value) => value / length);
+}
+
+const read: string[] = [];
+/** Without the model itself only the work around it is measured. */
+function encoderOf(isHeavy: boolean) {
+  return (signal: AbortSignal) => {
+    const model = createLocalEmbedder({ cacheDir: folder, files, allowDownload: false, signal });
+    return {
+      warm: () => (isHeavy ? model.warm() : Promise.resolve()),
+      close: model.close,
+      async embedPassages(texts: readonly string[], how?: { urgent?: boolean }) {
+        if (isHeavy) await model.embedPassages(texts, how);
+        if (!how?.urgent) read.push(...texts);
+        return texts.map(() => [meaningOf()]);
+      },
+    };
+  };
+}
+
+async function measure(name: string, work: () => Promise<unknown>): Promise<void> {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  const start = performance.now();
+  const note = await work();
+  const time = performance.now() - start;
+  delay.disable();
+  const hold = (delay.max / 1e6).toFixed(0);
+  console.log(
+    `${name.padEnd(44)} ${time.toFixed(0).padStart(7)} ms, longest hold ${hold.padStart(3)} ms`,
+    note ?? "",
+  );
+}
+
+function memory(name: string): void {
+  const { rss, heapUsed } = process.memoryUsage();
+  const [whole, heap] = [rss, heapUsed].map((bytes) => (bytes / 2 ** 20).toFixed(0));
+  console.log(`memory ${name}: ${whole} MB, of it ${heap} MB heap`);
+}
+
+function newRecord(store: SqliteStoreImpl, chunks: number): void {
+  withMemoryTx(store, "bench", (changes) => {
+    const [nodes, events] = [library.nodeIds.length, library.eventIds.length];
+    addRecord(store, library, chunks);
+    changes.add({
+      sourceIds: library.sourceIds.slice(-1),
+      nodeIds: library.nodeIds.slice(nodes),
+      eventIds: library.eventIds.slice(events),
+    });
+  });
+}
+
+async function search(store: SqliteStoreImpl): Promise<{ time: number; found: number }> {
+  const request = MEMORY_TOOLS.recall.input.parse({ query: library.words.chinese(4) });
+  const start = performance.now();
+  const environment = { store, sessionId: null, allowSoftOnly: false };
+  const { searched, candidates } = await searchSemanticRecall(environment, request);
+  return { time: performance.now() - start, found: searched ? candidates.length : -1 };
+}
+
+// Of 13 passages 10 are chunks.
+let store = openTestStore(path);
+const library = isNew
+  ? generateLibrary(store, Math.round((passages * 10) / 13))
+  : findLibrary(store);
+await measure("index everything, without the model", async () => {
+  await startSemanticRetrieval(store, { createEncoder: encoderOf(false) }).rebuild();
+  return `${read.length} passages read`;
+});
+store.close();
+
+store = openTestStore(path);
+memory("of a library that was just opened");
+const index = startSemanticRetrieval(store, { createEncoder: encoderOf(true) });
+await measure("start again", () => index.rebuild());
+await measure("load model and vectors", () => index.warm());
+memory("with model and vectors");
+
+read.length = 0;
+await measure("a new record of 10 chunks", async () => {
+  newRecord(store, 10);
+  await index.rebuild();
+  return `${read.length} passages read`;
+});
+
+newRecord(store, 300);
+const indexing = index.rebuild();
+const searches: Awaited<ReturnType<typeof search>>[] = [];
+await measure("40 searches while a long record is indexed", async () => {
+  while (searches.length < 40) {
+    searches.push(await search(store));
+    await wait(50);
+  }
+  const times = searches.map(({ time }) => time).toSorted((a, b) => a - b);
+  const unanswered = searches.filter(({ found }) => found < 0).length;
+  return `each ${times[20]!.toFixed(0)} ms, at most ${times.at(-1)!.toFixed(0)} ms; ${unanswered} unanswered; status ${index.status}`;
+});
+await indexing;
+memory("after indexing");
+await wait(61_000);
+globalThis.gc?.();
+memory("after 60 idle seconds");
+await measure("the first search after that", async () => (await search(store)).found);
+store.close();
+rmSync(folder, { recursive: true });

@@ -10,6 +10,7 @@ interface ChoiceToggleProps<Value extends string> {
   label: string;
   /** Single buttons in a row that wraps, instead of one joined pill. */
   separate?: boolean;
+  className?: string;
 }
 
 const joined =
@@ -22,12 +23,13 @@ export function ChoiceToggle<Value extends string>({
   onChange,
   label,
   separate = false,
+  className,
 }: ChoiceToggleProps<Value>) {
   return (
     <div
       role="radiogroup"
       aria-label={label}
-      className={classes("flex", separate && "flex-wrap justify-end gap-x-4 gap-y-2")}
+      className={classes("flex", separate && "flex-wrap justify-end gap-x-4 gap-y-2", className)}
     >
       {options.map((option) => {
         const choice = {

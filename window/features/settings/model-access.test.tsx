@@ -86,7 +86,9 @@ beforeAll(() => {
     onStatus: (listener: typeof tellStatus) => void (tellStatus = listener),
   };
   vi.stubGlobal("kestrilon", { secureStorage });
-  Element.prototype.scrollIntoView = () => {}; // Nothing is laid out here.
+  // Nothing is laid out here.
+  Element.prototype.scrollIntoView = () => {};
+  Element.prototype.scrollTo = () => {};
 });
 beforeEach(() => {
   initLocale("en");

@@ -1,5 +1,5 @@
 import { ChevronLeft, X } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Button, GhostIconButton } from "#window/ui";
 import { ModelAccessSettings } from "./models/model-access-settings.tsx";
@@ -17,6 +17,12 @@ export function SettingsPage({ initialView, onClose }: SettingsPageProps) {
   const { t } = useTranslation("settings");
   const [view, setView] = useState(initialView);
   const title = t(`shell.title.${view}`);
+  const scroller = useRef<HTMLDivElement>(null);
+
+  function show(next: SettingsView): void {
+    scroller.current?.scrollTo(0, 0);
+    setView(next);
+  }
 
   return (
     <section
@@ -24,29 +30,34 @@ export function SettingsPage({ initialView, onClose }: SettingsPageProps) {
       className="absolute inset-0 z-30 flex flex-col bg-background transition-opacity duration-150 motion-reduce:transition-none starting:opacity-0"
     >
       <header className="flex h-13 shrink-0 items-center justify-between border-b border-stone px-4">
-        {view === "models-add" ? (
-          <Button
-            variant="text"
-            size="inline"
-            className="gap-1 text-[14px] text-ink"
-            title={t("shell.backToModels")}
-            onClick={() => setView("models")}
-          >
-            <ChevronLeft size={16} aria-hidden />
-            <h1>{title}</h1>
-          </Button>
-        ) : (
-          <h1 className="px-1 text-[14px] font-semibold">{title}</h1>
-        )}
+        <h1 className="px-1 text-[14px] font-semibold">
+          {view === "models-add" ? (
+            <Button
+              variant="text"
+              size="inline"
+              className="-ml-1 gap-1 text-[14px] text-ink"
+              title={t("shell.backToModels")}
+              onClick={() => show("models")}
+            >
+              <ChevronLeft size={16} aria-hidden />
+              {title}
+            </Button>
+          ) : (
+            title
+          )}
+        </h1>
         <GhostIconButton title={t("shell.close")} aria-label={t("shell.close")} onClick={onClose}>
           <X size={15} aria-hidden />
         </GhostIconButton>
       </header>
-      <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
+      <div
+        ref={scroller}
+        className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]"
+      >
         <div className="mx-auto max-w-160 px-6 pt-7 pb-16">
           <ModelAccessSettings
             view={view === "models-add" ? "add" : "main"}
-            onViewChange={(next) => setView(next === "add" ? "models-add" : "models")}
+            onViewChange={(next) => show(next === "add" ? "models-add" : "models")}
           />
         </div>
       </div>

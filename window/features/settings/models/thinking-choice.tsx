@@ -31,6 +31,7 @@ export function ThinkingChoice({ model, value, onChange }: ThinkingChoiceProps) 
       <span className="text-[12px] text-hint">{label}</span>
       <ChoiceToggle
         separate
+        className="justify-start gap-x-2"
         label={label}
         options={[standard, ...levels]}
         value={value ?? ""}

@@ -66,7 +66,7 @@ export async function createHarness(options: HarnessOptions): Promise<Harness> {
   });
 
   // What chats do to the memory and what the memory does to chats.
-  manager.setMemoryAnswerObserver((notice) => void recordMemoryAnswer(memory, notice));
+  manager.setMemoryAnswerObserver((notice) => recordMemoryAnswer(memory, notice));
   setSessionResolver(manager.resolveMemoryToken);
   const unsubscribe = [
     onMemoryChanged(manager.onMemoryChanged),

@@ -14,6 +14,7 @@ export function usePresses(id: ApprovalId, onDecide: OnDecide) {
   }, []);
 
   async function decide(decision: ApprovalDecision) {
+    if (!isReady) return;
     setIsReady(false);
     // An answer that was taken removes the request; until then nothing more can be said.
     if (!(await onDecide(id, decision))) setIsReady(true);

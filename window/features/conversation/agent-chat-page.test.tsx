@@ -1,0 +1,200 @@
+import { QueryClientProvider } from "@tanstack/react-query";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Snapshot, type TranscriptItem, type UiEvent } from "#harness";
+import { harness, initLocale, queryClient, setServerInfo } from "#window/lib";
+import { AgentChatPage } from "./agent-chat-page.tsx";
+import { EMPTY_AGENT_RUN, sessionSendBlock, type AgentRunState } from "./run-state.ts";
+
+class NoObserver {
+  observe() {}
+  disconnect() {}
+}
+
+let tell: (event: UiEvent) => void;
+beforeEach(() => {
+  initLocale("en");
+  setServerInfo({ origin: "http://library", token: "t", home: "/" });
+  vi.stubGlobal("ResizeObserver", NoObserver);
+  vi.stubGlobal("IntersectionObserver", NoObserver);
+  vi.stubGlobal("kestrilon", { getDesktopState: async () => ({ identity: {} }) });
+  vi.stubGlobal("fetch", async () => Response.json({ error: "gone" }, { status: 404 }));
+  vi.spyOn(harness, "subscribe").mockImplementation((_, { onEvent }) => {
+    tell = onEvent;
+    return () => {};
+  });
+});
+afterEach(cleanup);
+
+const base = { runId: "run", ts: 1 };
+const user = (id: string, text: string) => ({ ...base, kind: "user", id, text, attachments: [] });
+const reply = (id: string, text: string, more: object = {}) => ({
+  ...base,
+  kind: "assistant",
+  id,
+  text,
+  reasoning: null,
+  status: "done",
+  ...more,
+});
+
+const counters =
+  "runs userMessages assistantMessages toolCalls approvals inputTokens outputTokens costUsd cacheReadTokens cacheWriteTokens reasoningTokens";
+const snapshot = (transcript: object[], status = "running") =>
+  Snapshot.parse({
+    sessionId: "s",
+    revision: 1,
+    header: {
+      sessionId: "s",
+      provider: "kestrilon",
+      cwd: "/",
+      model: null,
+      modeId: "ask",
+      externalRef: null,
+      title: " ",
+      createdAt: 1,
+      updatedAt: 1,
+    },
+    transcript,
+    run: {
+      runId: "run",
+      status,
+      startedAt: 1,
+      endedAt: null,
+      error: null,
+      pendingApprovals: [],
+      pendingSteers: [],
+      queued: [],
+    },
+    stats: Object.fromEntries(counters.split(" ").map((name) => [name, 0])),
+  });
+
+function open(transcript: object[], status?: string) {
+  const onRunStateChange = vi.fn<(state: AgentRunState) => void>();
+  const view = render(
+    <QueryClientProvider client={queryClient}>
+      <AgentChatPage
+        sessionId="s"
+        onRunStateChange={onRunStateChange}
+        renderIngestCard={({ title }) => <p>Card of {title}</p>}
+      />
+    </QueryClientProvider>,
+  );
+  screen.getByRole("status", { name: "Loading…" });
+  act(() => tell({ type: "snapshot", snapshot: snapshot(transcript, status) }));
+  return { ...view, onRunStateChange };
+}
+
+test("an answer grows with its numbered marks, and lists what it cites", () => {
+  const hit = {
+    type: "node",
+    id: "n",
+    name: "Tea",
+    evidence: [
+      {
+        evidenceId: "e1",
+        sourceId: "s1",
+        sourceTitle: "Tea.md",
+        quote: "Hot",
+        chunkId: "c",
+        matchStatus: "matched",
+      },
+    ],
+  };
+  const recall = {
+    ...base,
+    kind: "tool",
+    id: "t",
+    callId: "t",
+    name: "recall",
+    input: {},
+    status: "done",
+  };
+  open([
+    user("u", "How hot?"),
+    { ...recall, output: JSON.stringify({ hits: [hit] }) },
+    reply("a", "Eighty", { status: "streaming" }),
+  ]);
+  expect(screen.getByRole("heading", { level: 1 }).textContent).toBe("How hot?");
+
+  const delta = " degrees[[ev:e1]], not more[[ev:e1]][[ev:unknown]].";
+  act(() =>
+    tell({ type: "delta", revision: 1, itemId: "a" as TranscriptItem["id"], field: "text", delta }),
+  );
+  expect(screen.getByText(/^Eighty/).textContent).toBe("Eighty degrees[1], not more[1][2].");
+  expect(screen.getByText("[2]").title).toBe("Not found in this turn's recall");
+  const sources = within(screen.getByRole("navigation")).getAllByRole("listitem");
+  expect(sources.map((source) => source.textContent)).toEqual(["All 1", "[1]Tea"]);
+});
+
+test("a chat opens with its last turns", () => {
+  const turns = Array.from({ length: 40 }, (_, index) => [
+    user(`u${index}`, `Question ${index}`),
+    reply(`a${index}`, `Answer ${index}`),
+  ]);
+  open(turns.flat(), "completed");
+  expect(screen.getByText("Answer 39")).toBeTruthy();
+  expect(screen.queryByText("Answer 0")).toBeNull();
+});
+
+test("the rest of the window hears of changes in the run, not of every word", () => {
+  const { onRunStateChange, unmount } = open([
+    user("u", "Hello"),
+    reply("a", "", { status: "streaming" }),
+  ]);
+  const last = () => onRunStateChange.mock.lastCall![0];
+  expect(last()).toMatchObject({ sessionId: "s", running: true });
+  const calls = onRunStateChange.mock.calls.length;
+  act(() =>
+    tell({
+      type: "delta",
+      revision: 1,
+      itemId: "a" as TranscriptItem["id"],
+      field: "text",
+      delta: "Hi",
+    }),
+  );
+  expect(onRunStateChange).toHaveBeenCalledTimes(calls);
+
+  const { run } = snapshot([]);
+  const steer = { text: "Shorter", attachments: [] };
+  act(() => tell({ type: "run_updated", revision: 1, run: { ...run, pendingSteers: [steer] } }));
+  expect(last().pendingSteers).toEqual([steer]);
+  unmount();
+  expect(last()).toEqual(EMPTY_AGENT_RUN);
+});
+
+test("a stopped turn that said nothing shows only that it was stopped", () => {
+  const notice = {
+    ...base,
+    kind: "notice",
+    id: "n",
+    tone: "interrupted",
+    text: "",
+    textCode: { code: "aborted" },
+  };
+  const { container } = open([user("u", "Hello"), reply("a", ""), notice], "interrupted");
+  expect(container.querySelector("section")!.textContent).toBe("HelloMe— Stopped —");
+});
+
+test("a failed turn tells why, with the details folded away", () => {
+  const failure = { kind: "busy", partial: false, details: "529 overloaded" };
+  open([
+    user("u", "Hello"),
+    { ...base, kind: "notice", id: "n", tone: "failed", text: "The model is busy.", failure },
+  ]);
+  expect(screen.getByRole("alert").textContent).toBe("The model is busy.");
+  fireEvent.click(screen.getByRole("button", { name: "View technical details" }));
+  expect(screen.getByText("529 overloaded")).toBeTruthy();
+});
+
+test.each([
+  [null, null, null, null],
+  ["a", null, null, "loading"],
+  ["a", "b", 1, "loading"],
+  ["a", "a", 1, "archived"],
+  ["a", "a", null, null],
+])("chosen %s, loaded %s, archived %s: %s", (chosen, sessionId, archivedAt, expected) => {
+  const state = { sessionId: sessionId as AgentRunState["sessionId"], archivedAt };
+  expect(sessionSendBlock(chosen, state)).toBe(expected);
+});

@@ -1,0 +1,72 @@
+import { expect, test } from "vitest";
+import type { TranscriptItem } from "#harness";
+import { i18n, initLocale } from "#window/lib";
+import { firstUserText, groupId, groupRuns, isVisibleOutput, splitSteers } from "./groups.ts";
+import { noticeText } from "./notice-text.ts";
+
+/** "u" a request, "s" a steer, "a" an answer, "t" a tool's call, "n" a notice, "i" a card; then its number. */
+function transcript(sketch: string): TranscriptItem[] {
+  const kinds = { u: "user", s: "user", a: "assistant", t: "tool", n: "notice", i: "ingest" };
+  return sketch.split(" ").map((id) => {
+    const kind = kinds[id[0] as keyof typeof kinds];
+    return {
+      id,
+      kind,
+      text: id,
+      title: id,
+      steer: id.startsWith("s"),
+    } as unknown as TranscriptItem;
+  });
+}
+
+test.each([
+  ["n1 u1 t1 a1 u2 a2", "n1 | u1: t1 a1 | u2: a2"],
+  ["u1 i1 i2 n1 u2", "u1: | i1 | i2 | n1 | u2:"],
+  ["i1 a1 s1 t1", "i1 | a1 s1 t1"],
+  ["u1 s1 t1 s2 a1", "u1: s1 t1 s2 a1"],
+])("%s", (sketch, expected) => {
+  const groups = groupRuns(transcript(sketch)).map((group) => {
+    const items = group.items.map(({ id }) => id).join(" ");
+    return group.prompt || group.ingest
+      ? `${groupId(group)}${group.prompt ? ":" : ""} ${items}`.trim()
+      : items;
+  });
+  expect(groups.join(" | ")).toBe(expected);
+});
+
+const ids = (items: TranscriptItem[]) => items.map(({ id }) => id);
+
+test("a steer sent before the agent began stands under the request, a later one in the turn", () => {
+  const { steers, turn } = splitSteers(transcript("s1 s2 t1 s3 a1"));
+  expect([ids(steers), ids(turn)]).toEqual([
+    ["s1", "s2"],
+    ["t1", "s3", "a1"],
+  ]);
+  expect(splitSteers(transcript("s1")).turn).toEqual([]);
+});
+
+test("an empty reply that a stop left behind shows nothing", () => {
+  const reply = { kind: "assistant", text: "", reasoning: null, status: "done" };
+  expect(isVisibleOutput(reply as TranscriptItem)).toBe(false);
+  expect(isVisibleOutput({ ...reply, status: "streaming" } as TranscriptItem)).toBe(true);
+});
+
+test("a chat is called by its first words, or by what was first taken into memory", () => {
+  expect(firstUserText(transcript("n1 i1 u1"))).toBe("i1");
+  const [long] = transcript("u1");
+  expect(firstUserText([{ ...long!, text: "长".repeat(50) } as TranscriptItem])).toHaveLength(40);
+  expect(firstUserText(transcript("a1"))).toBeNull();
+});
+
+test("notices speak the language of the moment", () => {
+  const compacted = { code: "compacted", preTokens: 12345, postTokens: 900 } as const;
+  const notice = { text: "旧的文字", textCode: compacted };
+  initLocale("en");
+  expect(noticeText(notice)).toBe("Session compacted (12.3k → 900 tokens)");
+  expect(noticeText({ ...notice, textCode: { ...compacted, postTokens: null } })).toBe(
+    "Session compacted",
+  );
+  initLocale("zh");
+  expect(noticeText(notice)).toBe(i18n.t("agent:notice.compacted", { pre: "12.3k", post: "900" }));
+  expect(noticeText({ text: "旧的文字" })).toBe("旧的文字");
+});

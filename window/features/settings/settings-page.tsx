@@ -30,7 +30,7 @@ export function SettingsPage({ initialView, onClose }: SettingsPageProps) {
       className="absolute inset-0 z-30 flex flex-col bg-background transition-opacity duration-150 motion-reduce:transition-none starting:opacity-0"
     >
       <header className="flex h-13 shrink-0 items-center justify-between border-b border-stone px-4">
-        <h1 className="px-1 text-[14px] font-semibold">
+        <h1 className="flex px-1 text-[14px] font-semibold">
           {view === "models-add" ? (
             <Button
               variant="text"

@@ -35,6 +35,7 @@ export function KeyForm({ name, optional = false, save, onSaved, onClose }: KeyF
     <form onSubmit={submit} autoComplete="off" className="flex items-center gap-2">
       <Input
         autoFocus
+        className="w-0 flex-1"
         type="password"
         autoComplete="off"
         spellCheck={false}

@@ -3,19 +3,12 @@
 import { startProgram } from "../host/start-program.ts";
 import { buildPage } from "../scripts/page.mjs";
 import { TestKeychain } from "./keychain.ts";
+import { goOffline } from "./offline.ts";
 import { fetchFrom } from "./stand-in-vendor.ts";
 
 await buildPage();
 process.env["KESTRILON_LOCAL_MODE"] = "1";
-
-// Nothing else leaves this computer either.
-const { fetch } = globalThis;
-globalThis.fetch = (input, init) => {
-  const { hostname } = new URL(input instanceof Request ? input.url : input);
-  if (hostname === "127.0.0.1") return fetch(input, init);
-  return Promise.reject(new TypeError(`A test asked for ${hostname}`));
-};
-
+goOffline();
 await startProgram({
   keychain: new TestKeychain(Buffer.alloc(32, 1)), // The same at every start.
   fetch: fetchFrom(process.env["STAND_IN_VENDOR"]!),

@@ -28,7 +28,7 @@ export interface LibraryHandle {
   readonly harness: Harness | null;
   /** Settles, never failing, when everything behind the server stands. */
   ready: Promise<void>;
-  close(): Promise<void>;
+  close: () => Promise<void>;
 }
 
 const harnessMessages = defineMessages(

@@ -1,5 +1,5 @@
 import { FileUp } from "lucide-react";
-import { useEffect, useRef, useState, type DragEvent, type ReactNode } from "react";
+import { useRef, useState, type DragEvent, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { toast } from "#window/ui";
 
@@ -16,31 +16,26 @@ function withoutFolders({ items, files }: DataTransfer): File[] {
   return [...files].filter((_, index) => !entries[index]?.webkitGetAsEntry()?.isDirectory);
 }
 
-/** Takes files that are dropped anywhere on the window. */
+/** Takes files that are dropped on it; the host keeps the page from giving way to any others. */
 export function DropZone({ onFiles, children }: DropZoneProps) {
   const { t } = useTranslation("upload");
   const [isOver, setIsOver] = useState(false);
   // Each element on the way is entered before the one around it is left.
   const depth = useRef(0);
 
-  useEffect(() => {
-    // A file that is let go beside the zone would otherwise take the page's place.
-    const refuse = (event: Event) => event.preventDefault();
-    addEventListener("dragover", refuse);
-    addEventListener("drop", refuse);
-    return () => {
-      removeEventListener("dragover", refuse);
-      removeEventListener("drop", refuse);
-    };
-  }, []);
-
   function move(step: 1 | -1) {
     depth.current = Math.max(0, depth.current + step);
     setIsOver(depth.current > 0);
   }
-  function drop({ dataTransfer }: DragEvent) {
+  function hover(event: DragEvent) {
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "copy";
+  }
+  function drop(event: DragEvent) {
+    event.preventDefault();
     depth.current = 0;
     setIsOver(false);
+    const { dataTransfer } = event;
     const files = withoutFolders(dataTransfer);
     if (files.length < dataTransfer.files.length) toast(t("upload.noFolders"), "info", 5000);
     if (files.length) onFiles(files);
@@ -51,9 +46,7 @@ export function DropZone({ onFiles, children }: DropZoneProps) {
       className="relative h-full"
       onDragEnter={(event) => carriesFiles(event) && move(1)}
       onDragLeave={(event) => carriesFiles(event) && move(-1)}
-      onDragOver={(event) => {
-        if (carriesFiles(event)) event.dataTransfer.dropEffect = "copy";
-      }}
+      onDragOver={(event) => carriesFiles(event) && hover(event)}
       onDrop={(event) => carriesFiles(event) && drop(event)}
     >
       {children}

@@ -1,0 +1,102 @@
+import { spawn } from "node:child_process";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { vi } from "vitest";
+import { replaceFile } from "#configuration";
+import { drivePage, testBrowser } from "./browser.ts";
+import type { StandInVendor } from "./stand-in-vendor.ts";
+
+export interface TestProgramOptions {
+  /** False: a new user's folder, without any model. */
+  hasModel?: boolean;
+  /** False: a computer that can keep no secrets. */
+  hasKeychain?: boolean;
+  /** The user's own variables. */
+  env?: Record<string, string>;
+}
+
+/**
+ * The whole program as users start it, on a folder of its own; the vendor plays its default model,
+ * and every vendor of the real world.
+ *
+ *     const program = new TestProgram(vendor);
+ *     const page = await program.start();
+ *     await program.remove();
+ */
+export class TestProgram {
+  readonly userData = mkdtempSync(join(tmpdir(), "kestrilon-program-"));
+  readonly #env: NodeJS.ProcessEnv;
+  readonly #running = new Set<() => Promise<number | null>>();
+
+  constructor(
+    vendor: StandInVendor,
+    { hasModel = true, hasKeychain = true, env }: TestProgramOptions = {},
+  ) {
+    this.#env = {
+      ...process.env,
+      KESTRILON_BROWSER: testBrowser(),
+      DISPLAY: "",
+      LANG: "en_US.UTF-8",
+      STAND_IN_VENDOR: vendor.origin,
+      STAND_IN_KEYCHAIN: hasKeychain ? "present" : "absent",
+      ...env,
+    };
+    if (!hasModel) return;
+    const models = [{ id: "reader", name: "Reader" }];
+    const endpoint = { id: "custom-local1", name: "Local", baseUrl: vendor.baseUrl, models };
+    replaceFile(
+      join(this.userData, "harness", "prefs.json"),
+      JSON.stringify({ defaultModel: "custom-local1/reader", endpoints: [endpoint] }),
+    );
+  }
+
+  /** Starts it once more; resolves to its exit code. */
+  run(): Promise<number | null> {
+    const child = spawn(
+      process.execPath,
+      ["test/program-under-test.ts", "--user-data-dir", this.userData],
+      { env: this.#env, stdio: ["ignore", "ignore", "inherit"] },
+    );
+    const ended = new Promise<number | null>((resolve) => child.once("exit", resolve));
+    const stop = () => {
+      child.kill("SIGINT");
+      return ended;
+    };
+    this.#running.add(stop);
+    void ended.then(() => this.#running.delete(stop));
+    return ended;
+  }
+
+  /** Starts it and takes hold of its page. */
+  async start(): Promise<Page> {
+    const folder = join(this.userData, "browser");
+    const port = join(folder, "DevToolsActivePort");
+    rmSync(port, { force: true });
+    void this.run();
+    await vi.waitUntil(() => existsSync(port), { timeout: 60_000 });
+    const page = await drivePage(folder);
+    await page.getByRole("textbox").waitFor();
+    return page;
+  }
+
+  /** Quits it as the terminal would; resolves to its exit codes. */
+  stop(): Promise<(number | null)[]> {
+    return Promise.all([...this.#running].map((stop) => stop()));
+  }
+
+  async remove(): Promise<void> {
+    await this.stop();
+    rmSync(this.userData, { recursive: true });
+  }
+}
+
+/** Lets files or folders of this computer go over the page, as a file manager does. */
+export async function dropPaths(page: Page, files: string[]): Promise<void> {
+  const devTools = await page.context().newCDPSession(page);
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const)
+    await devTools.send("Input.dispatchDragEvent", { type, x: 600, y: 300, data });
+  await devTools.detach();
+}

@@ -31,7 +31,12 @@ async function firstContent(
   const begin = Date.now();
   const child = spawn(command, args, {
     stdio: "ignore",
-    env: { ...process.env, KESTRILON_BROWSER: program, KESTRILON_LOCAL_MODE: "1", DISPLAY: "" },
+    env: {
+      ...process.env,
+      KESTRILON_BROWSER: program,
+      KESTRILON_LOCAL_MODE: "1",
+      NODE_COMPILE_CACHE: "node_modules/.cache/node", // As `npm start` does.
+    },
   });
   while (!existsSync(join(browserFolder, "DevToolsActivePort"))) await wait(20);
   await wait(1500); // Asking earlier would slow the page down.
@@ -62,10 +67,9 @@ for (let round = 0; round <= Number(rounds); round++) {
     [
       `--user-data-dir=${plain}`,
       "--no-sandbox",
-      "--headless=new",
       "--no-first-run",
       "--window-size=1440,900",
-      wordPage,
+      ...(process.env["DISPLAY"] ? [`--app=${wordPage}`] : ["--headless=new", wordPage]),
     ],
     plain,
   );

@@ -16,7 +16,8 @@ function decodedPath(url: URL): string | null {
 /** Whether an address is the program's own page, whatever its query and hash. */
 export function isAppUrl(address: string, pages: AppPages): boolean {
   const url = URL.parse(address);
-  if (!url) return false;
+  // The origin of a blob: address is its maker's, whatever it shows.
+  if (!url || url.protocol === "blob:") return false;
   const index = new URL(pages.indexUrl);
   if (url.origin !== index.origin)
     return pages.devOrigin !== null && url.origin === pages.devOrigin;

@@ -83,8 +83,18 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     if (pathname.endsWith("/events")) void search?.warm();
     const copy = request.method === "POST" && pathname.endsWith("/rpc") ? request.clone() : null;
     const answer = await harness.handler(request);
-    if (copy) void resumeWaiting?.onRpc(copy);
+    if (copy) void followCall(copy);
     return answer;
+  }
+
+  async function followCall(call: Request): Promise<void> {
+    const body: unknown = await call
+      .clone()
+      .json()
+      .catch(() => null);
+    // An idle search has left the memory; the agent will ask it in a moment.
+    if ((body as { method?: unknown } | null)?.method === "run/start") void search?.warm();
+    await resumeWaiting?.onRpc(call);
   }
 
   const server = await startLocalServer({

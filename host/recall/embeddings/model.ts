@@ -48,11 +48,13 @@ const FILES = [
 /** The files of the model, at the hub or at the mirror that the environment chooses. */
 export function modelFiles(): ModelFile[] {
   const isMirror = process.env["KESTRILON_EMBEDDING_SOURCE"] === "modelscope";
+  const standard = isMirror ? "https://modelscope.cn" : "https://huggingface.co";
+  const hub = process.env["KESTRILON_EMBEDDING_HUB"] || standard;
   return FILES.map(({ path, mirrorRevision, ...file }) => {
     const query = new URLSearchParams({ Revision: mirrorRevision, FilePath: path });
     const url = isMirror
-      ? `https://modelscope.cn/api/v1/models/${EMBEDDING_MODEL_ID}/repo?${query.toString()}`
-      : `https://huggingface.co/${EMBEDDING_MODEL_ID}/resolve/${EMBEDDING_MODEL_REVISION}/${path}`;
+      ? `${hub}/api/v1/models/${EMBEDDING_MODEL_ID}/repo?${query.toString()}`
+      : `${hub}/${EMBEDDING_MODEL_ID}/resolve/${EMBEDDING_MODEL_REVISION}/${path}`;
     return { ...file, url };
   });
 }

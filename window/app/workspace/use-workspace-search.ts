@@ -1,4 +1,4 @@
-import { getRouteApi } from "@tanstack/react-router";
+import { getRouteApi, useRouter } from "@tanstack/react-router";
 import type { WorkspaceSearch } from "../workspace-search.ts";
 
 const route = getRouteApi("/workspace");
@@ -15,29 +15,36 @@ const UNCOVERED = {
 export function useWorkspaceSearch() {
   const search = route.useSearch();
   const navigate = route.useNavigate();
+  const router = useRouter();
   const change = (patch: Partial<WorkspaceSearch>) =>
     void navigate({ search: (now) => ({ ...now, ...patch }) });
 
-  return {
-    search,
-    /** Opens a chat; "new" is one still to be made. */
-    openAgent: (agent: string) =>
-      change({
-        ...UNCOVERED,
-        node: undefined,
-        event: undefined,
-        review: undefined,
-        agent,
-        side: "chat",
-      }),
-    closeStage: () =>
-      change({
-        ...UNCOVERED,
-        reviewSource: undefined,
-        agent: undefined,
-        file: undefined,
-        fileHit: undefined,
-        fileTabs: undefined,
-      }),
-  };
+  /** Opens a chat; "new" is one still to be made. */
+  const openAgent = (agent: string) =>
+    change({
+      ...UNCOVERED,
+      node: undefined,
+      event: undefined,
+      review: undefined,
+      agent,
+      side: "chat",
+    });
+
+  /** Opens a chat that took some time to make, unless the user has turned to another meanwhile. */
+  function openMadeAgent(agent: string): void {
+    const now = router.latestLocation.search as WorkspaceSearch;
+    if (now.agent === search.agent) openAgent(agent);
+  }
+
+  const closeStage = () =>
+    change({
+      ...UNCOVERED,
+      reviewSource: undefined,
+      agent: undefined,
+      file: undefined,
+      fileHit: undefined,
+      fileTabs: undefined,
+    });
+
+  return { search, openAgent, openMadeAgent, closeStage };
 }

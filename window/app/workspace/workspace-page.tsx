@@ -71,7 +71,7 @@ const renderIngestCard = (item: IngestItem) => <IngestCard item={item} />;
 /** The window's one screen. */
 export function WorkspacePage() {
   const { t } = useTranslation("common");
-  const { search, openAgent, closeStage } = useWorkspaceSearch();
+  const { search, openAgent, openMadeAgent, closeStage } = useWorkspaceSearch();
   const profilePage = useProfilePage();
   useStartWithoutModel();
   const { agent: chat } = search;
@@ -80,7 +80,10 @@ export function WorkspacePage() {
   const tray = useAttachmentTray();
   const [injection, inject] = useInjection();
   const open = { sessionId, run, tray, inject };
-  const { isSending, sendBlocked, canSendNow, sendToAgent } = useSendFlow({ ...open, openAgent });
+  const { isSending, sendBlocked, canSendNow, sendToAgent } = useSendFlow({
+    ...open,
+    openAgent: openMadeAgent,
+  });
   const { abortAgent, decideApproval, addFiles } = useChatActions(open);
 
   useEffect(() => void requestIdleCallback(preloadChatPage), []);

@@ -1,8 +1,9 @@
 import { Plus } from "lucide-react";
+import { useState, type MouseEvent } from "react";
 import { useTranslation } from "react-i18next";
 import type { SessionListItem } from "#harness";
 import { formatRelativeDay, isHarnessStarting, useAllAgentSessions } from "#window/lib";
-import { classes, ErrorState, GhostIconButton } from "#window/ui";
+import { classes, ErrorState, GhostIconButton, InfiniteSentinel } from "#window/ui";
 import { ActivityTag } from "./activity-tag.tsx";
 
 interface ChatListProps {
@@ -10,6 +11,11 @@ interface ChatListProps {
   onSelect: (sessionId: string) => void;
   onNew: () => void;
 }
+
+const STEP = 50;
+
+/** The user can write at once in the chat that he opened. */
+const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 interface ChatRowProps {
   chat: SessionListItem;
@@ -28,6 +34,7 @@ function ChatRow({ chat, isSelected, onSelect }: ChatRowProps) {
           "focus-ring block w-full cursor-pointer rounded-card px-2.5 py-1.5 text-left transition-colors [--ring-offset:-2px] hover:bg-ink/5",
           isSelected && "bg-ink/8 hover:bg-ink/8",
         )}
+        onMouseDown={keepFocus}
         onClick={onSelect}
       >
         <span className="block truncate text-ink">
@@ -46,6 +53,7 @@ function ChatRow({ chat, isSelected, onSelect }: ChatRowProps) {
 export function ChatList({ selectedId, onSelect, onNew }: ChatListProps) {
   const { t } = useTranslation(["sidebar", "agent"]);
   const { data: chats, error, failureReason, refetch } = useAllAgentSessions();
+  const [shown, setShown] = useState(STEP);
   return (
     <section aria-labelledby="chats" className="flex max-h-1/2 min-h-0 shrink-0 flex-col">
       <div className="flex items-center justify-between px-2.5 pb-1">
@@ -56,6 +64,7 @@ export function ChatList({ selectedId, onSelect, onNew }: ChatListProps) {
           size="icon-xs"
           title={t("sidebar.newSession")}
           aria-label={t("sidebar.newSession")}
+          onMouseDown={keepFocus}
           onClick={onNew}
         >
           <Plus size={15} aria-hidden />
@@ -78,7 +87,7 @@ export function ChatList({ selectedId, onSelect, onNew }: ChatListProps) {
         <p className="px-2.5 py-1 text-[12px] text-hint">{t("agent:sessionList.emptyTitle")}</p>
       )}
       <ul className="flex min-h-0 flex-col gap-px overflow-y-auto">
-        {chats?.map((chat) => (
+        {chats?.slice(0, shown).map((chat) => (
           <ChatRow
             key={chat.sessionId}
             chat={chat}
@@ -86,6 +95,9 @@ export function ChatList({ selectedId, onSelect, onNew }: ChatListProps) {
             onSelect={() => onSelect(chat.sessionId)}
           />
         ))}
+        {chats && chats.length > shown && (
+          <InfiniteSentinel key={shown} enabled onVisible={() => setShown(shown + STEP)} />
+        )}
       </ul>
     </section>
   );

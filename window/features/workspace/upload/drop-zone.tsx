@@ -10,6 +10,11 @@ interface DropZoneProps {
 
 const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
 
+function allow(event: DragEvent): void {
+  event.preventDefault();
+  event.dataTransfer.dropEffect = "copy";
+}
+
 /** What was dropped without its folders, which come as files that nobody can read. */
 function withoutFolders({ items, files }: DataTransfer): File[] {
   const entries = [...items].filter(({ kind }) => kind === "file");
@@ -27,10 +32,6 @@ export function DropZone({ onFiles, children }: DropZoneProps) {
     depth.current = Math.max(0, depth.current + step);
     setIsOver(depth.current > 0);
   }
-  function hover(event: DragEvent) {
-    event.preventDefault();
-    event.dataTransfer.dropEffect = "copy";
-  }
   function drop(event: DragEvent) {
     event.preventDefault();
     depth.current = 0;
@@ -46,12 +47,12 @@ export function DropZone({ onFiles, children }: DropZoneProps) {
       className="relative h-full"
       onDragEnter={(event) => carriesFiles(event) && move(1)}
       onDragLeave={(event) => carriesFiles(event) && move(-1)}
-      onDragOver={(event) => carriesFiles(event) && hover(event)}
+      onDragOver={(event) => carriesFiles(event) && allow(event)}
       onDrop={(event) => carriesFiles(event) && drop(event)}
     >
       {children}
       {isOver && (
-        <div className="pointer-events-none absolute inset-0 z-50 grid place-items-center bg-background/80 p-4 backdrop-blur-xs">
+        <div className="pointer-events-none absolute inset-0 z-50 grid place-items-center bg-background/90 p-4">
           <div className="flex size-full flex-col items-center justify-center gap-1.5 rounded-[18px] border border-dashed border-accent/60 text-center">
             <FileUp size={28} strokeWidth={1.5} className="mb-2 text-accent" aria-hidden />
             <p className="text-[15px] font-medium">{t("upload.dropTitle")}</p>

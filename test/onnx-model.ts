@@ -1,7 +1,7 @@
 // Writes model files in the ONNX format, whose parts are protocol-buffer messages, for models that are
 // small enough to be made on the spot.
 
-export type TensorType = "float" | "uint8" | "int8" | "int64";
+type TensorType = "float" | "uint8" | "int8" | "int64";
 const TYPES: Record<TensorType, number> = { float: 1, uint8: 2, int8: 3, int64: 7 };
 
 export type Tensor = { name: string; type: TensorType; shape: number[]; data: ArrayBufferView };
@@ -12,9 +12,9 @@ export type Operator = {
   attributes?: Record<string, number>;
 };
 /** A size that is a word stands for any size. */
-export type Port = { name: string; type: TensorType; shape: (number | string)[] };
+type Port = { name: string; type: TensorType; shape: (number | string)[] };
 
-export type OnnxGraph = {
+type OnnxGraph = {
   inputs: Port[];
   outputs: Port[];
   operators: Operator[];

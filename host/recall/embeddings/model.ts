@@ -3,7 +3,7 @@
 export const EMBEDDING_MODEL_ID = "sentence-transformers/paraphrase-multilingual-MiniLM-L12-v2";
 /** The revision of the model's files, and the name of the folder that holds them. */
 export const EMBEDDING_MODEL_REVISION = "e8f8c211226b894fcb81acc59f3b34ba3efd5f42";
-export const EMBEDDING_MODEL_VARIANT = "qint8-arm64-mean-pooling-128";
+const EMBEDDING_MODEL_VARIANT = "qint8-arm64-mean-pooling-128";
 /** Stamped on every stored vector: another one means that it must be computed again. */
 export const EMBEDDING_REVISION = `${EMBEDDING_MODEL_REVISION}:${EMBEDDING_MODEL_VARIANT}`;
 export const EMBEDDING_DIMENSIONS = 384;

@@ -136,6 +136,28 @@ test("a change has only its own texts read again", async () => {
   expect(createEncoder).not.toHaveBeenCalled();
 });
 
+test("a text that changes while the model reads it is read again", async () => {
+  let change: (() => void) | undefined;
+  const { store, index, search } = indexedLibrary({
+    createEncoder: () => ({
+      ...embedder,
+      async embedPassages(texts, how) {
+        const vectors = await embedder.embedPassages(texts, how);
+        if (texts.includes("drizzle")) change?.();
+        return vectors;
+      },
+      close: async () => {},
+    }),
+  });
+  const { chunkId } = remember(store, { ...FACT, name: "bike", description: "drizzle" });
+  change = () => store.chunks.rewriteContent(chunkId, "kiln");
+  await index.rebuild();
+  const near = async (query: string) =>
+    (await search({ query, scope: "verbatim" })).candidates.map(({ memoryId }) => memoryId);
+  expect(await near("furnace")).toEqual([chunkId]);
+  expect(await near("rain")).toEqual([]);
+});
+
 test("a text that the model can't read is left out alone", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const { store, index, ask } = indexedLibrary();
@@ -164,7 +186,11 @@ test("without the model's files recall goes by words and says so; once they are 
   warn.mockRestore();
 
   putSmallModel(folder);
-  await index.rebuild();
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 30_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  // Half a minute later a question is enough to try again.
+  await ask({ query: "pottery" });
+  await vi.waitFor(() => expect(index.status).toBe("ready"), 60_000);
   expect(found(await ask({ query: "pottery" }))).toContain(memoryId);
 });
 

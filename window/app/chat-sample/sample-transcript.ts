@@ -219,4 +219,4 @@ export const longTranscript = (count: number) =>
     .flat()
     .slice(0, count) as Item[];
 
-export { answer as sampleAnswer };
+export const sampleAnswer = `${answer}\n\n${code}`;

@@ -1,4 +1,4 @@
-import { memo, useMemo } from "react";
+import { useMemo } from "react";
 import type { TranscriptItem } from "#harness";
 import { TurnCitationsContext } from "#window/markdown";
 import { CitationSources } from "../evidence/citation-strip.tsx";
@@ -8,7 +8,6 @@ import { useTurnEvidence } from "../evidence/use-turn-evidence.ts";
 import { AgentItem } from "./agent-item.tsx";
 import { isCenteredNotice, isVisibleOutput } from "./groups.ts";
 import { AgentMark } from "./marks.tsx";
-import { sameItems } from "./same-items.ts";
 
 /** Three small dots, one after another: the agent is about to say something. */
 export function ThinkingDots() {
@@ -32,36 +31,33 @@ interface AgentTurnProps {
 }
 
 /** All that the agent did and said after one request. */
-export const AgentTurn = memo(
-  function AgentTurn({ items, thinking }: AgentTurnProps) {
-    const notices = items.filter(isCenteredNotice);
-    const body = items.filter((item) => !isCenteredNotice(item));
-    const { lookup, webLinks } = useTurnEvidence(body);
-    const citations = useMemo(() => ({ webLinks, Mark: EvidenceMark }), [webLinks]);
-    const isVisible = thinking || items.some(isVisibleOutput);
-    return (
-      <>
-        {isVisible && (
-          <div className="flex gap-3">
-            <AgentMark />
-            <div className="min-w-0 flex-1 space-y-2.5 pt-0.5">
-              <EvidenceContext value={lookup}>
-                <TurnCitationsContext value={citations}>
-                  {body.map((item) => (
-                    <AgentItem key={item.id} item={item} />
-                  ))}
-                </TurnCitationsContext>
-                <CitationSources />
-              </EvidenceContext>
-              {thinking && <ThinkingDots />}
-            </div>
+export function AgentTurn({ items, thinking }: AgentTurnProps) {
+  const notices = items.filter(isCenteredNotice);
+  const body = items.filter((item) => !isCenteredNotice(item));
+  const { lookup, webLinks } = useTurnEvidence(body);
+  const citations = useMemo(() => ({ webLinks, Mark: EvidenceMark }), [webLinks]);
+  const isVisible = thinking || items.some(isVisibleOutput);
+  return (
+    <>
+      {isVisible && (
+        <div className="flex gap-3">
+          <AgentMark />
+          <div className="min-w-0 flex-1 space-y-2.5 pt-0.5">
+            <EvidenceContext value={lookup}>
+              <TurnCitationsContext value={citations}>
+                {body.map((item) => (
+                  <AgentItem key={item.id} item={item} />
+                ))}
+              </TurnCitationsContext>
+              <CitationSources />
+            </EvidenceContext>
+            {thinking && <ThinkingDots />}
           </div>
-        )}
-        {notices.map((item) => (
-          <AgentItem key={item.id} item={item} />
-        ))}
-      </>
-    );
-  },
-  (before, after) => before.thinking === after.thinking && sameItems(before.items, after.items),
-);
+        </div>
+      )}
+      {notices.map((item) => (
+        <AgentItem key={item.id} item={item} />
+      ))}
+    </>
+  );
+}

@@ -1,7 +1,14 @@
 import { expect, test } from "vitest";
 import type { TranscriptItem } from "#harness";
 import { i18n, initLocale } from "#window/lib";
-import { firstUserText, groupId, groupRuns, isVisibleOutput, splitSteers } from "./groups.ts";
+import {
+  firstUserText,
+  groupId,
+  groupRuns,
+  GrowingGroups,
+  isVisibleOutput,
+  splitSteers,
+} from "./groups.ts";
 import { noticeText } from "./notice-text.ts";
 
 /** "u" a request, "s" a steer, "a" an answer, "t" a tool's call, "n" a notice, "i" a card; then its number. */
@@ -35,6 +42,23 @@ test.each([
 });
 
 const ids = (items: TranscriptItem[]) => items.map(({ id }) => id);
+
+test("while a chat grows, its groups are right and the earlier ones stay the same", () => {
+  const growing = new GrowingGroups();
+  const whole = transcript("n1 u1 t1 a1 i1 n2 u2 s1 a2 i2 i3 u3 a3");
+  for (let length = 0; length <= whole.length; length++) {
+    const items = whole.slice(0, length);
+    const groups = growing.of(items);
+    expect(groups).toEqual(groupRuns(items));
+    if (!length) continue;
+    const changed = items.with(length - 1, { ...items.at(-1)! });
+    const next = growing.of(changed);
+    expect(next).toEqual(groupRuns(changed));
+    expect(next.slice(0, -2).every((group, index) => group === groups[index])).toBe(true);
+  }
+  // A run that was taken back leaves the chat as it was.
+  expect(growing.of(whole.slice(0, 4))).toEqual(groupRuns(whole.slice(0, 4)));
+});
 
 test("a steer sent before the agent began stands under the request, a later one in the turn", () => {
   const { steers, turn } = splitSteers(transcript("s1 s2 t1 s3 a1"));

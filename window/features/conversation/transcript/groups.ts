@@ -21,6 +21,32 @@ export function groupRuns(transcript: readonly TranscriptItem[]): TranscriptGrou
   return groups;
 }
 
+/** Groups a chat that grows: every group that nothing new belongs to stays the same object. */
+export class GrowingGroups {
+  #items: readonly TranscriptItem[] = [];
+  #groups: TranscriptGroup[] = [];
+
+  of(items: readonly TranscriptItem[]): TranscriptGroup[] {
+    const change = items.findIndex((item, index) => item !== this.#items[index]);
+    const same = change < 0 ? items.length : change;
+    const ends: number[] = [];
+    for (const { prompt, ingest, items } of this.#groups) {
+      const end = (ends.at(-1) ?? 0) + items.length + (prompt || ingest ? 1 : 0);
+      if (end > same) break;
+      ends.push(end);
+    }
+    // The group right before the change may go on with what comes now.
+    if (ends.at(-1) === same) ends.pop();
+    const groups = [
+      ...this.#groups.slice(0, ends.length),
+      ...groupRuns(items.slice(ends.at(-1) ?? 0)),
+    ];
+    this.#items = items;
+    this.#groups = groups;
+    return groups;
+  }
+}
+
 /** Stays the same while the group grows. */
 export function groupId({ prompt, ingest, items }: TranscriptGroup): string {
   return (prompt ?? ingest ?? items[0]!).id;

@@ -5,7 +5,7 @@ import type { IngestItem, TranscriptItem } from "#harness";
 import { useStore } from "#window/lib";
 import { GlassIconButton, InfiniteSentinel } from "#window/ui";
 import { AgentTurn } from "./agent-turn.tsx";
-import { groupId, groupRuns, isBusy, splitSteers, type TranscriptGroup } from "./groups.ts";
+import { groupId, GrowingGroups, isBusy, splitSteers, type TranscriptGroup } from "./groups.ts";
 import { AgentMark } from "./marks.tsx";
 import { ReadingPlace } from "./reading-place.ts";
 import { useRecentGroups } from "./use-recent-groups.ts";
@@ -19,7 +19,7 @@ interface IngestGroupProps {
 }
 
 /** What the user gave to the memory, and what becomes of it. */
-const IngestGroup = memo(function IngestGroup({ item, renderIngestCard }: IngestGroupProps) {
+function IngestGroup({ item, renderIngestCard }: IngestGroupProps) {
   return (
     <>
       <UserBubble>{item.note || item.title}</UserBubble>
@@ -29,7 +29,7 @@ const IngestGroup = memo(function IngestGroup({ item, renderIngestCard }: Ingest
       </div>
     </>
   );
-});
+}
 
 interface GroupProps {
   group: TranscriptGroup;
@@ -37,7 +37,7 @@ interface GroupProps {
   renderIngestCard: RenderIngestCard;
 }
 
-function Group({ group, thinking, renderIngestCard }: GroupProps) {
+const Group = memo(function Group({ group, thinking, renderIngestCard }: GroupProps) {
   const { prompt, ingest, items } = group;
   if (ingest) return <IngestGroup item={ingest} renderIngestCard={renderIngestCard} />;
   const { steers, turn } = splitSteers(items);
@@ -50,7 +50,7 @@ function Group({ group, thinking, renderIngestCard }: GroupProps) {
       <AgentTurn items={turn} thinking={thinking} />
     </>
   );
-}
+});
 
 interface TranscriptProps {
   items: readonly TranscriptItem[];
@@ -64,7 +64,8 @@ interface TranscriptProps {
 export function Transcript({ items, running, renderIngestCard, empty }: TranscriptProps) {
   const { t } = useTranslation("agent");
   const thinking = running && !items.some(isBusy);
-  const groups = useMemo(() => groupRuns(items), [items]);
+  const [growing] = useState(() => new GrowingGroups());
+  const groups = useMemo(() => growing.of(items), [growing, items]);
   const { recent, hasOlder, ahead, showOlder } = useRecentGroups(groups);
   const isEmpty = !groups.length && !thinking;
 
@@ -91,7 +92,7 @@ export function Transcript({ items, running, renderIngestCard, empty }: Transcri
           )}
           {isEmpty && empty}
           {recent.map((group, index) => (
-            <section key={groupId(group)} className="space-y-4 pb-7">
+            <section key={groupId(group)} className="space-y-4 pb-7 contain-layout">
               <Group
                 group={group}
                 thinking={thinking && index === recent.length - 1}

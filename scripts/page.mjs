@@ -1,5 +1,5 @@
 // Builds the window's page when it is missing or older than anything it is made of.
-import { readdirSync, statSync } from "node:fs";
+import { readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { run } from "./setup.mjs";
 
@@ -11,15 +11,28 @@ function newest(folder) {
   return Math.max(time(folder), ...entries.map((entry) => time(join(folder, entry))));
 }
 
-export async function buildPage() {
+function isCurrent() {
   const sources = Math.max(newest("window"), newest("common"), time("package-lock.json"));
-  if (time("dist/window/index.html") > sources) return;
+  return time("dist/window/index.html") > sources;
+}
+
+export async function buildPage() {
+  if (isCurrent()) return;
   console.log("正在准备窗口 · Preparing the window");
+  // Built aside and put in place whole, since another start may be at the same.
+  const fresh = `dist/window-${process.pid}`;
   const code = await run(
     "node_modules/vite/bin/vite.js",
     "build",
     "--config=window/vite.config.ts",
+    `--outDir=../${fresh}`,
+    "--bypass-lock",
     "--logLevel=warn",
   );
   if (code) process.exit(code);
+  if (!isCurrent()) {
+    rmSync("dist/window", { recursive: true, force: true });
+    renameSync(fresh, "dist/window");
+  }
+  rmSync(fresh, { recursive: true, force: true });
 }

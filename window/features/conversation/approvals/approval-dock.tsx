@@ -8,7 +8,7 @@ import { ToolForm } from "./tool-form.tsx";
 /** Resolves to whether the answer was taken; until then nothing more can be pressed. */
 export type OnDecide = (id: ApprovalId, decision: ApprovalDecision) => Promise<boolean>;
 
-export interface ApprovalDockProps {
+interface ApprovalDockProps {
   /** What waits for an answer, in the order asked; the first one is shown. */
   items: readonly ApprovalItem[];
   onDecide: OnDecide;

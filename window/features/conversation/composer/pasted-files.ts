@@ -1,12 +1,12 @@
 import { i18n } from "#window/lib";
 
 /** The platform's name for a picture on the clipboard, which says nothing. */
-export const isUnnamedImage = ({ type, name }: File) =>
+const isUnnamedImage = ({ type, name }: File) =>
   type.startsWith("image/") && /^image(\.\w+)?$/i.test(name);
 
 const digits = (value: number) => String(value).padStart(2, "0");
 
-export function screenshotName({ name, type }: File, time: Date): string {
+function screenshotName({ name, type }: File, time: Date): string {
   const day = [time.getFullYear(), digits(time.getMonth() + 1), digits(time.getDate())].join("-");
   const clock = [time.getHours(), time.getMinutes(), time.getSeconds()].map(digits).join(".");
   const extension = name.includes(".")

@@ -116,7 +116,7 @@ export function citationWebLinks(sources: CitationSources): WebLinks {
 }
 
 /** Whether the quote can be shown at its place. */
-export function citationCanPreview(ref: EvidenceRef | undefined): boolean {
+function citationCanPreview(ref: EvidenceRef | undefined): boolean {
   if (!ref || ref.sourceDeleted) return false;
   const { kind, matchStatus, sourceId, chunkId, quote } = ref;
   return kind === "quote" && matchStatus === "matched" && Boolean(sourceId && chunkId && quote);

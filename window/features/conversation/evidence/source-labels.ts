@@ -22,7 +22,7 @@ export function stripFileExtension(title: string, originalFilename?: string | nu
 }
 
 /** "7/20", with the year when it is another one. */
-export function citationDatePrefix(capturedAt: string | undefined, now: Date): string {
+function citationDatePrefix(capturedAt: string | undefined, now: Date): string {
   const day = formatShortDate(capturedAt);
   const year = day && new Date(capturedAt!).getFullYear();
   return !year || year === now.getFullYear() ? day : `${year}/${day}`;

@@ -159,7 +159,7 @@ function scanText(evidence: TurnEvidence, text: string): void {
 }
 
 /** What one call read of the memory; null for every other tool, and without a result. */
-export function evidenceOfTool(item: ToolItem): TurnEvidence | null {
+function evidenceOfTool(item: ToolItem): TurnEvidence | null {
   const name = toolBaseName(item.name);
   if (!Object.hasOwn(readers, name) || !hasResult(item)) return null;
   const evidence = nothing();

@@ -10,7 +10,7 @@ import { isCenteredNotice, isVisibleOutput } from "./groups.ts";
 import { AgentMark } from "./marks.tsx";
 
 /** Three small dots, one after another: the agent is about to say something. */
-export function ThinkingDots() {
+function ThinkingDots() {
   return (
     <span aria-hidden className="flex h-6 items-center gap-1">
       {[0, 140, 280].map((delay) => (

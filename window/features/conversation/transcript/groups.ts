@@ -59,8 +59,6 @@ export function splitSteers(items: readonly TranscriptItem[]) {
   return { steers: items.slice(0, end) as UserItem[], turn: items.slice(end) };
 }
 
-export const isFailure = (item: TranscriptItem) => item.kind === "notice" && item.tone === "failed";
-
 /** Stands on a line of its own under the turn. */
 export const isCenteredNotice = (item: TranscriptItem) =>
   item.kind === "notice" && item.tone !== "failed";

@@ -15,7 +15,7 @@ export function AgentMark() {
 }
 
 /** One letter of a one-word name, two of a longer one; the first character of a Chinese name. */
-export function userInitials(name: string | null): string {
+function userInitials(name: string | null): string {
   const [first = "", second = ""] = (name ?? "").trim().split(/\s+/);
   const [initial = ""] = first;
   if (!/[a-z]/i.test(initial)) return initial;

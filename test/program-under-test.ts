@@ -9,7 +9,9 @@ import { fetchFrom } from "./stand-in-vendor.ts";
 await buildPage();
 process.env["KESTRILON_LOCAL_MODE"] = "1";
 goOffline();
+const keychain = new TestKeychain(Buffer.alloc(32, 1)); // The same at every start.
+keychain.isPresent = process.env["STAND_IN_KEYCHAIN"] !== "absent";
 await startProgram({
-  keychain: new TestKeychain(Buffer.alloc(32, 1)), // The same at every start.
+  keychain,
   fetch: fetchFrom(process.env["STAND_IN_VENDOR"]!),
 });

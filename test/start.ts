@@ -77,7 +77,7 @@ export class TestProgram {
     void this.run();
     await vi.waitUntil(() => existsSync(port), { timeout: 60_000 });
     const page = await drivePage(folder);
-    await page.getByRole("textbox").waitFor();
+    await page.locator("main").waitFor();
     return page;
   }
 
@@ -99,4 +99,14 @@ export async function dropPaths(page: Page, files: string[]): Promise<void> {
   for (const type of ["dragEnter", "dragOver", "drop"] as const)
     await devTools.send("Input.dispatchDragEvent", { type, x: 600, y: 300, data });
   await devTools.detach();
+}
+
+/** Drops a file of this text on the page. */
+export async function dropText(page: Page, name: string, text: string): Promise<void> {
+  const dataTransfer = await page.evaluateHandle(`{
+    const dropped = new DataTransfer();
+    dropped.items.add(new File([${JSON.stringify(text)}], ${JSON.stringify(name)}));
+    dropped;
+  }`);
+  await page.locator("main").dispatchEvent("drop", { dataTransfer });
 }

@@ -28,6 +28,11 @@ async function firstStart(vendor: StandInVendor, options: TestProgramOptions = {
 const press = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: true }).click();
 
+async function ask(page: Page, question: string): Promise<void> {
+  await page.getByRole("textbox").fill(question);
+  await page.getByRole("textbox").press("Enter");
+}
+
 async function enterKey(page: Page, key: string): Promise<void> {
   await press(page, /^DeepSeek/);
   await page.getByPlaceholder("API key", { exact: true }).fill(key);
@@ -40,8 +45,7 @@ async function feedAndAsk(page: Page): Promise<void> {
   await press(page, "Save to memory");
   await page.getByRole("textbox").press("Enter");
   await page.getByText("1 knowledge · 0 insights · 0 memories").waitFor();
-  await page.getByRole("textbox").fill("What are lighthouses made of?");
-  await page.getByRole("textbox").press("Enter");
+  await ask(page, "What are lighthouses made of?");
   await page.getByText("Of granite").getByTitle("Citation 1: ").waitFor();
 }
 
@@ -50,12 +54,14 @@ test("a new user gets from a key to an answer out of the memory", async () => {
   const { program, page } = await firstStart(vendor);
   const keys = join(program.userData, "harness", "credentials.bin");
 
+  const refusal = page.getByText("The API key is invalid");
   vendor.models = fail(401);
   await enterKey(page, "sk-wrong");
-  await page.getByText("The API key is invalid").waitFor();
+  await refusal.waitFor();
+  await refusal.waitFor({ state: "hidden" });
   vendor.models = [{ id: "deepseek-new" }];
   await enterKey(page, "sk-\u200bpasted");
-  await page.getByText("The API key is invalid").nth(1).waitFor();
+  await refusal.waitFor();
   expect(existsSync(keys)).toBe(false);
 
   await enterKey(page, "sk-right");
@@ -84,6 +90,9 @@ test("without a keychain, a vendor of the environment and a server of one's own 
     hasKeychain: false,
     env: { DEEPSEEK_API_KEY: "sk-environment" },
   });
+  // Without a model, a question leads back to the settings.
+  await press(page, "Close settings");
+  await ask(page, "Who are you?");
   await page.getByText("The system keychain is unavailable").waitFor();
   await page.getByText("Env var · ").waitFor();
   await press(page, "Add key");
@@ -109,7 +118,6 @@ test("without a keychain, a vendor of the environment and a server of one's own 
     .click();
   await page.getByRole("button", { name: /custom-\w+\/local-model/ }).waitFor();
   await press(page, "Close settings");
-  await page.getByRole("textbox").fill("And now?");
-  await page.getByRole("textbox").press("Enter");
+  await ask(page, "And now?");
   await expect.poll(() => vendor.requests.at(-1)?.key, { timeout: 20_000 }).toBe("none");
 }, 180_000);

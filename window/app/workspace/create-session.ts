@@ -10,15 +10,25 @@ async function newProvider(): Promise<string | undefined> {
   return agents.find(({ available }) => available)?.name;
 }
 
-/** Makes a chat; null when there is no agent to talk to, which the user is told. */
+async function hasDefaultModel(): Promise<boolean> {
+  return (await harness.rpc("prefs/get")).effectiveDefaultModel !== null;
+}
+
+/** Tells what is missing, and leads to where it can be had. */
+function leadToModels(missing: string): null {
+  toast(missing, "info", 5000);
+  openProfile("models");
+  return null;
+}
+
+/** Makes a chat; null when nobody could answer in it. */
 export async function createSession(): Promise<string | null> {
   const provider = await newProvider();
-  if (!provider) {
-    toast(i18n.t("workspace:workspace.noAgent"), "info", 5000);
-    openProfile("models");
-    return null;
-  }
+  if (!provider) return leadToModels(i18n.t("workspace:workspace.noAgent"));
   const { model, thinkingOptionId } = getModelPref(provider);
+  if (provider === "kestrilon" && !model && !(await hasDefaultModel()))
+    return leadToModels(i18n.t("workspace:workspace.noDefaultModel"));
+
   const { sessionId } = await harness.rpc("session/create", {
     provider,
     ...(model && { model }),

@@ -3,6 +3,7 @@
 import { existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
 import { createSqliteStore, openDb, sampleSource, tokenizeQuery } from "#store";
 import { addRecord, findLibrary, generateLibrary, makeChunks } from "./generate-library.ts";
 
@@ -103,6 +104,17 @@ try {
   print(
     "delete a record and its memories",
     measure(() => store.admin.deleteSources([sourceIds.pop()!], "cascade"), 3),
+  );
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  delays.enable();
+  const erasing = performance.now();
+  store.erasure.begin();
+  await store.erasure.settled();
+  const longest = Math.round(delays.max / 1e6);
+  print(
+    "erase their words, in the background",
+    performance.now() - erasing,
+    `at most ${longest} ms at a time`,
   );
   if (!process.argv[3]) {
     print(

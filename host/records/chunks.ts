@@ -135,18 +135,11 @@ export function retireChunkVersion(
   sourceId: string,
   version: number,
 ): void {
-  const quoted = new Set(
-    store.evidence
-      .listBySource(sourceId)
-      .filter((evidence) => evidence.status === "active")
-      .map((evidence) => evidence.chunkId),
-  );
-  const kept = store.chunks
-    .listBySource(sourceId, { contentVersion: version })
-    .filter((chunk) => quoted.has(chunk.chunkId));
-  store.chunks.deleteBySource(sourceId, version);
-  store.chunks.insertMany(kept);
-  for (const chunk of kept) store.chunks.dropFts(chunk.chunkId);
+  const quoted = store.evidence
+    .listBySource(sourceId)
+    .filter((evidence) => evidence.status === "active")
+    .flatMap(({ chunkId }) => chunkId ?? []);
+  store.chunks.deleteBySource(sourceId, version, quoted);
 }
 
 /** The stored chunks of a content version from an ordinal on; by default all of the current one. */

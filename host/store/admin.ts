@@ -159,8 +159,7 @@ export class SqliteAdminStore {
       const edgeIds = toJson(edges.map(({ id }) => id));
       this.#delete(`graph_edges WHERE edge_id IN ${LISTED}`, edgeIds);
       this.#deleteProvenance("edge", edgeIds);
-      const fullText = new FullTextIndex(this.#db, "node");
-      for (const nodeId of nodeIds) fullText.remove(nodeId);
+      new FullTextIndex(this.#db, "node").remove(nodeIds);
       this.#delete(`graph_nodes WHERE node_id IN ${LISTED}`, ids);
       this.#deleteProvenance("node", ids);
       this.#delete(
@@ -182,8 +181,7 @@ export class SqliteAdminStore {
       this.#db
         .prepare(`UPDATE memory_events SET supersedes_id = NULL WHERE supersedes_id IN ${LISTED}`)
         .run(ids);
-      const fullText = new FullTextIndex(this.#db, "event");
-      for (const eventId of eventIds) fullText.remove(eventId);
+      new FullTextIndex(this.#db, "event").remove(eventIds);
       this.#delete(`memory_events WHERE event_id IN ${LISTED}`, ids);
       this.#deleteProvenance("event", ids);
       this.#delete(
@@ -248,7 +246,7 @@ export class SqliteAdminStore {
         `SELECT chunk_id AS id FROM source_chunks WHERE source_id IN ${LISTED}`,
       )
       .all(ids);
-    new FullTextIndex(this.#db, "chunk").removeMany(chunks.map(({ id }) => id));
+    new FullTextIndex(this.#db, "chunk").remove(chunks.map(({ id }) => id));
     const dictionary = new SqliteDictionaryStore(this.#db);
     for (const sourceId of sourceIds) dictionary.removeSource(sourceId);
     if (!keepStructure) {

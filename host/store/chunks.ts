@@ -114,32 +114,47 @@ export class SqliteChunkStore {
     });
   }
 
-  /** Deletes a source's chunks, of one content version when it is given, and tells how many. */
-  deleteBySource(sourceId: string, contentVersion?: number): number {
+  /**
+   * Deletes a source's chunks, of one content version when it is given, and tells how many. Those that are
+   * kept stay readable, but search finds none of them.
+   */
+  deleteBySource(
+    sourceId: string,
+    contentVersion?: number,
+    keptIds: readonly string[] = [],
+  ): number {
     return this.#db.transaction(() => {
-      const deleted = this.#db
+      const chunkIds = this.#db
         .prepare<{ chunk_id: string }>(
-          `DELETE FROM source_chunks WHERE source_id = @sourceId
-           AND (@contentVersion IS NULL OR content_version = @contentVersion) RETURNING chunk_id`,
+          `SELECT chunk_id FROM source_chunks WHERE source_id = @sourceId
+           AND (@contentVersion IS NULL OR content_version = @contentVersion)`,
         )
-        .all({ sourceId, contentVersion });
-      this.#fullText.removeMany(deleted.map((chunk) => chunk.chunk_id));
-      return deleted.length;
+        .all({ sourceId, contentVersion })
+        .map((chunk) => chunk.chunk_id);
+      this.#fullText.remove(chunkIds);
+      const kept = new Set(keptIds);
+      return this.#db
+        .prepare(`DELETE FROM source_chunks WHERE chunk_id IN ${LISTED}`)
+        .run(JSON.stringify(chunkIds.filter((id) => !kept.has(id)))).changes;
     });
   }
 
   /** The chunk stays readable, but search no longer finds it. */
   dropFts(chunkId: string): void {
-    this.#fullText.remove(chunkId);
+    this.#fullText.remove([chunkId]);
   }
 
   /** Replaces a chunk's text, for redaction. One that was taken out of search stays out. */
   rewriteContent(chunkId: string, content: string): void {
     this.#db.transaction(() => {
-      this.#db
-        .prepare("UPDATE source_chunks SET content = ? WHERE chunk_id = ?")
-        .run(content, chunkId);
-      if (this.#fullText.has(chunkId)) this.#fullText.put(chunkId, tokenizeForIndex(content));
+      const chunk = this.#db
+        .prepare<{ source_id: string | null }>(
+          "UPDATE source_chunks SET content = ? WHERE chunk_id = ? RETURNING source_id",
+        )
+        .get(content, chunkId);
+      if (!chunk || !this.#fullText.has(chunkId)) return;
+      this.#fullText.remove([chunkId]);
+      this.#fullText.put(chunkId, tokenizeForIndex(content), chunk.source_id);
     });
   }
 }

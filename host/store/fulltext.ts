@@ -1,3 +1,4 @@
+import { LISTED } from "./conditions.ts";
 import type { SqlDatabase, SqlStatement } from "./driver.ts";
 import { fullTextTables, type FullTextKind } from "./schema-search.ts";
 
@@ -5,11 +6,10 @@ import { fullTextTables, type FullTextKind } from "./schema-search.ts";
 export class FullTextIndex {
   readonly #rowOf: SqlStatement<{ row_id: number }>;
   readonly #claimRow: SqlStatement;
-  readonly #freeRow: SqlStatement;
+  readonly #leaveRows: SqlStatement;
   readonly #tokensIn: SqlStatement<{ tokens: string }>;
   readonly #insert: SqlStatement;
   readonly #delete: SqlStatement;
-  readonly #setSecureDelete: SqlStatement;
   readonly #kind: FullTextKind;
 
   constructor(db: SqlDatabase, kind: FullTextKind) {
@@ -19,13 +19,12 @@ export class FullTextIndex {
     this.#claimRow = db.prepare(
       "INSERT INTO fulltext_rows (kind, item_id, source_id) VALUES (?, ?, ?)",
     );
-    this.#freeRow = db.prepare("DELETE FROM fulltext_rows WHERE row_id = ?");
+    this.#leaveRows = db.prepare(
+      `UPDATE fulltext_rows SET item_id = NULL, source_id = NULL WHERE kind = ? AND item_id IN ${LISTED}`,
+    );
     this.#tokensIn = db.prepare(`SELECT tokens FROM ${table} WHERE rowid = ?`);
     this.#insert = db.prepare(`INSERT INTO ${table} (rowid, ${id}, tokens) VALUES (?, ?, ?)`);
     this.#delete = db.prepare(`DELETE FROM ${table} WHERE rowid = ?`);
-    this.#setSecureDelete = db.prepare(
-      `INSERT INTO ${table} (${table}, rank) VALUES ('secure-delete', ?)`,
-    );
   }
 
   /**
@@ -47,24 +46,8 @@ export class FullTextIndex {
     return this.#rowOf.get(this.#kind, itemId) !== null;
   }
 
-  /** The item is no longer found. */
-  remove(itemId: string): void {
-    const existing = this.#rowOf.get(this.#kind, itemId);
-    if (!existing) return;
-    this.#delete.run(existing.row_id);
-    this.#freeRow.run(existing.row_id);
-  }
-
-  /**
-   * None of the items is found any more. Fast with any number of them, because their words leave the
-   * file only with the compaction that follows every deletion of records.
-   */
-  removeMany(itemIds: string[]): void {
-    this.#setSecureDelete.run(0n);
-    try {
-      for (const itemId of itemIds) this.remove(itemId);
-    } finally {
-      this.#setSecureDelete.run(1n);
-    }
+  /** None of the items is found any more. Their words stay in the file until they are erased (see erasure.ts). */
+  remove(itemIds: readonly string[]): void {
+    this.#leaveRows.run(this.#kind, JSON.stringify(itemIds));
   }
 }

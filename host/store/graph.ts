@@ -199,7 +199,7 @@ export class SqliteGraphStore {
       this.#db
         .prepare("DELETE FROM graph_edges WHERE from_node_id = @nodeId OR to_node_id = @nodeId")
         .run({ nodeId });
-      this.#fullText.remove(nodeId);
+      this.#fullText.remove([nodeId]);
       this.#db.prepare("DELETE FROM graph_nodes WHERE node_id = ?").run(nodeId);
     });
   }

@@ -174,7 +174,7 @@ export class SqliteMemoryStore {
       this.#db
         .prepare("UPDATE memory_events SET supersedes_id = NULL WHERE supersedes_id = ?")
         .run(eventId);
-      this.#fullText.remove(eventId);
+      this.#fullText.remove([eventId]);
       this.#db.prepare("DELETE FROM memory_events WHERE event_id = ?").run(eventId);
     });
   }

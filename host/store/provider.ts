@@ -35,6 +35,7 @@ export class SqliteStoreProvider {
     try {
       const store = createSqliteStore(userId, path, db);
       this.#open.set(path, { store, db });
+      store.erasure.begin();
       return store;
     } catch (error) {
       db.close();

@@ -14,12 +14,14 @@ export type FullTextKind = keyof typeof fullTextTables;
 
 // fulltext_rows remembers where an item's full-text row stands: FTS5 can only scan for an unindexed
 // id. A chunk's source stands there too, so that the records with a word are found without reading
-// their chunks. node_names holds what a node is found by when its name is known (see names.ts).
+// their chunks. A row without an item is no longer found and waits for its erasure (see erasure.ts), so
+// no other may get its number. node_names holds what a node is found by when its name is known (see
+// names.ts).
 export const searchTables = `
 CREATE TABLE IF NOT EXISTS fulltext_rows (
-  row_id INTEGER PRIMARY KEY,
+  row_id INTEGER PRIMARY KEY AUTOINCREMENT,
   kind TEXT NOT NULL CHECK (kind IN ('chunk', 'node', 'event')),
-  item_id TEXT NOT NULL,
+  item_id TEXT,
   source_id TEXT,
   UNIQUE (kind, item_id)
 ) STRICT;
@@ -32,7 +34,7 @@ CREATE TABLE IF NOT EXISTS node_names (
 CREATE INDEX IF NOT EXISTS node_names_key_idx ON node_names (name_key);
 `;
 
-/** Creates the missing full-text tables, set to take deleted words out of the file at once. */
+/** Creates the missing full-text tables. */
 export function createFullTextTables(db: SqlDatabase): void {
   const existing = db.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?");
   for (const { table, id } of Object.values(fullTextTables)) {
@@ -41,7 +43,6 @@ export function createFullTextTables(db: SqlDatabase): void {
       CREATE VIRTUAL TABLE ${table} USING fts5(
         ${id} UNINDEXED, tokens, tokenize = 'unicode61 remove_diacritics 2'
       );
-      INSERT INTO ${table} (${table}, rank) VALUES ('secure-delete', 1);
     `);
   }
 }

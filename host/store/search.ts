@@ -57,6 +57,7 @@ export class SqliteSearchStore {
     const rows = this.#db
       .prepare<Omit<SearchHit, "kind">>(
         `SELECT ${id} AS id, rank, tokens FROM ${table} WHERE ${table} MATCH ?
+         AND NOT EXISTS (SELECT 1 FROM fulltext_rows WHERE row_id = ${table}.rowid AND item_id IS NULL)
          ORDER BY rank LIMIT ? OFFSET ?`,
       )
       .all(expression, limit + 1, offset);

@@ -5,6 +5,7 @@ import { SqliteContributionStore } from "./contributions.ts";
 import { SqliteDictionaryStore } from "./dictionary.ts";
 import type { SqlDatabase, Synchronous } from "./driver.ts";
 import { SqliteEmbeddingStore } from "./embeddings.ts";
+import { Erasure } from "./erasure.ts";
 import { SqliteEvidenceStore } from "./evidence.ts";
 import { SqliteGraphStore } from "./graph.ts";
 import { SqliteMemoryStore } from "./memory-events.ts";
@@ -51,6 +52,8 @@ export class SqliteStoreImpl {
   readonly search: SqliteSearchStore;
   readonly admin: SqliteAdminStore;
   readonly meta: SqliteMetaStore;
+  /** What takes deleted words out of the file. */
+  readonly erasure: Erasure;
 
   readonly #db: SqlDatabase;
   readonly #closeListeners = new Set<() => void>();
@@ -81,6 +84,7 @@ export class SqliteStoreImpl {
     this.search = new SqliteSearchStore(db);
     this.admin = new SqliteAdminStore(db, userId, path);
     this.meta = new SqliteMetaStore(db);
+    this.erasure = new Erasure(db);
     this.libraryId = this.meta.get("library_id") ?? "";
   }
 
@@ -105,6 +109,7 @@ export class SqliteStoreImpl {
       for (const listener of this.#closeListeners) listener();
     } finally {
       this.#closeListeners.clear();
+      this.erasure.end();
       this.#db.close();
     }
   }

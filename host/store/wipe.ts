@@ -52,8 +52,11 @@ function memoryTables(db: SqlDatabase): string[] {
 
 /** Rewrites the file so that nothing deleted can be recovered from it; throws when any step fails. */
 export function compact(db: SqlDatabase): void {
-  for (const { table } of Object.values(fullTextTables)) {
+  for (const [kind, { table }] of Object.entries(fullTextTables)) {
+    const left = `SELECT row_id FROM fulltext_rows WHERE kind = '${kind}' AND item_id IS NULL`;
+    db.exec(`DELETE FROM ${table} WHERE rowid IN (${left})`);
     db.exec(`INSERT INTO ${table} (${table}) VALUES ('optimize')`);
+    db.exec(`DELETE FROM fulltext_rows WHERE row_id IN (${left})`);
   }
   db.exec("VACUUM");
   const log = db.prepare<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)").get();

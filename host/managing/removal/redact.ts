@@ -18,6 +18,7 @@ export function redactSpan(
   { kind, id, start, end }: RedactionTarget,
 ): MemoryTxResult<boolean> {
   return store.transaction(() => {
+    store.afterCommit(() => store.erasure.begin());
     const chunk = store.chunks.get(id);
     if (chunk?.sourceId) endReading(store, chunk.sourceId);
     return withMemoryTx(store, `redact:${kind}:${id}`, (changes) => {

@@ -15,17 +15,18 @@ import {
   type DeletedMembers,
 } from "../index.ts";
 
-/** A library in a file, and what is still in that file once the library is closed. */
+/** A library in a file, and what is still in that file, in any case, once all is erased. */
 function openFile() {
   const folder = mkdtempSync(join(tmpdir(), "removal-"));
   const path = join(folder, "library.db");
   const store = openTestStore(path);
   return {
     store,
-    leftOf: (texts: string[]) => {
+    leftOf: async (texts: string[]) => {
+      await store.erasure.settled();
       store.close();
-      const bytes = readFileSync(path);
-      return texts.filter((text) => bytes.includes(text));
+      const content = readFileSync(path, "utf8").toLowerCase();
+      return texts.filter((text) => content.includes(text.toLowerCase()));
     },
     [Symbol.dispose]: () => {
       store.close();
@@ -44,7 +45,7 @@ test.each([
   expect(redactText(text, start, end)).toBe(expected);
 });
 
-test("redacted texts are nowhere in the library's file", () => {
+test("redacted texts are nowhere in the library's file", async () => {
   using file = openFile();
   const { store } = file;
   const source = { sourceId: "source_1" };
@@ -122,7 +123,7 @@ test("redacted texts are nowhere in the library's file", () => {
   expect(redactSpan(store, { kind: "chunk", id: "chunk_gone", start: 0, end: 1 }).result).toBe(
     false,
   );
-  expect(file.leftOf([...removed, "QUOKKA", "结尾"])).toEqual(["结尾"]);
+  expect(await file.leftOf([...removed, "QUOKKA", "结尾"])).toEqual(["结尾"]);
 });
 
 test("a passage is redacted in the earlier texts of its record too", () => {
@@ -163,7 +164,7 @@ test.each([
   ["keep_structure", { own: "active", shared: "active" }],
   ["exclusive", { shared: "active" }],
   ["cascade", {}],
-] as const)("deleting a record in the mode %s leaves no quote of it", (mode, left) => {
+] as const)("deleting a record in the mode %s leaves no quote of it", async (mode, left) => {
   using file = openFile();
   const { store } = file;
   const { ownId, sharedId } = twoRecords(store);
@@ -186,6 +187,6 @@ test.each([
   expect(store.privacy.listOperationSnapshots(1)).toMatchObject([
     { operation: "delete", targets: ["source_1"] },
   ]);
-  store.admin.compactAfterWipe();
-  expect(file.leftOf(["Quokka"])).toEqual([]);
+  store.erasure.begin();
+  expect(await file.leftOf(["Quokka"])).toEqual([]);
 });

@@ -27,7 +27,7 @@ useEngine(
 );
 console.log("open");
 
-recoverInterruptedRuns(store, USER);
+await recoverInterruptedRuns(store, USER);
 for (let batch = 0; batch < Number(batches); batch++) {
   // Whoever got no answer uploads again.
   const answer = join(folder, `answer-${batch}`);

@@ -131,11 +131,12 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     log("harness ready");
     const { pipelineEngine } = harness;
     try {
-      const resumed = recoverInterruptedIngest()?.resumed ?? 0;
+      const resumed = (await recoverInterruptedIngest())?.resumed ?? 0;
       if (resumed > 0) log(`恢复了 ${resumed} 条中断的整理`);
     } catch (error) {
       log(`恢复中断的整理失败:${stackOf(error)}`);
     }
+    if (closed) return;
     resumeWaiting = createResumeWaiting(
       async () => (await pipelineEngine(null)) !== null,
       () => postResume(server),

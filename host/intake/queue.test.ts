@@ -224,7 +224,7 @@ test("closing the library leaves its runs to the next opening", async () => {
   reloadConfig({ KESTRILON_BLOB_DIR: blobs, KESTRILON_INGEST_CONCURRENCY: "1" });
   const job = startJob(store, USER, entries, 0, 0);
   const call = await model.call(0);
-  expect(recoverInterruptedRuns(store, USER)).toEqual({ resumed: 0, waiting: 0 });
+  expect(await recoverInterruptedRuns(store, USER)).toEqual({ resumed: 0, waiting: 0 });
   store.close();
   call.answer();
   expect(getJob(job.jobId)).toBeNull();

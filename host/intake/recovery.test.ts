@@ -97,8 +97,8 @@ test("after a restart each unfinished record is read from what the library kept"
   onRead = (text) => text.includes("春天") && rmSync(blobPath(archive.uri));
 
   const finished = new Promise((resolve) => onProcessingFinished(resolve));
-  expect(recoverInterruptedRuns(store, USER)).toEqual({ resumed: 5, waiting: 1 });
-  expect(recoverInterruptedRuns(store, USER)).toEqual({ resumed: 0, waiting: 0 });
+  expect(await recoverInterruptedRuns(store, USER)).toEqual({ resumed: 5, waiting: 1 });
+  expect(await recoverInterruptedRuns(store, USER)).toEqual({ resumed: 0, waiting: 0 });
   await finished;
   expect(read).toEqual([
     "Sharp",

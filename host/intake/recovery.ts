@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { engineWaitReason } from "#engine";
 import { markInterruptedOnBoot, markWaiting, recoverRun, requeueRun } from "#publishing";
 import type { SourceRecord, SqliteStoreImpl } from "#store";
@@ -8,27 +9,45 @@ import { startJob } from "./jobs.ts";
 import type { IngestQueueEntry } from "./queue-entry.ts";
 import { originalReaders, recoverEntry, type RecoveredEntry } from "./recover-entry.ts";
 
+/** So many runs are recovered before others get their turn. */
+const RUNS_AT_ONCE = 20;
+
 /**
  * Goes on with what the last process left unfinished. A run of which nothing can be read any more
  * waits. Runs that this process has begun already stay as they are.
  */
-export function recoverInterruptedRuns(
+export async function recoverInterruptedRuns(
   store: SqliteStoreImpl,
   userId: string,
-): { resumed: number; waiting: number } {
+): Promise<{ resumed: number; waiting: number }> {
+  let isClosed = false;
+  const forgetClosing = store.onClose(() => (isClosed = true));
   const readerOf = originalReaders();
-  const recovered = store.transaction(() =>
-    markInterruptedOnBoot(store, isHeld).map(({ runId, sourceId }) => {
-      const source = store.sources.get(sourceId);
-      const entry = source && recoverEntry(store, source, readerOf);
-      if (entry) requeueRun(store, runId);
-      else markWaiting(store, runId);
-      return entry && { ...entry, runId };
-    }),
-  );
-  const entries = recovered.filter((entry) => entry !== null);
+  const entries: IngestQueueEntry[] = [];
+  let waiting = 0;
+  const unfinished = store.runs.listRunsByStatus(["queued", "running"]);
+  for (let at = 0; at < unfinished.length; at += RUNS_AT_ONCE) {
+    const left = unfinished.slice(at, at + RUNS_AT_ONCE).filter(({ runId }) => !isHeld(runId));
+    store.transaction(() => {
+      for (const { runId, sourceId } of markInterruptedOnBoot(store, left)) {
+        const source = store.sources.get(sourceId);
+        const entry = source && recoverEntry(store, source, readerOf);
+        if (entry) {
+          requeueRun(store, runId);
+          entries.push({ ...entry, runId });
+        } else {
+          markWaiting(store, runId);
+          waiting++;
+        }
+      }
+    });
+    await setImmediate();
+    // The next opening finds them all again.
+    if (isClosed) return { resumed: 0, waiting };
+  }
+  forgetClosing();
   if (entries.length > 0) startJob(store, userId, entries, 0, 0);
-  return { resumed: entries.length, waiting: recovered.length - entries.length };
+  return { resumed: entries.length, waiting };
 }
 
 /** Why a record is not read again; "internal": that failed, and the others go on without it. */

@@ -126,7 +126,10 @@ function hasActiveRuns(): boolean {
 }
 
 /** Goes on with what the last exit interrupted. Null when the library can't be opened. */
-export function recoverInterruptedIngest(): { resumed: number; waiting: number } | null {
+export async function recoverInterruptedIngest(): Promise<{
+  resumed: number;
+  waiting: number;
+} | null> {
   if (!launchToken) throw new Error("recoverInterruptedIngest: 先 startLocalServer");
   const store = compatibleStore();
   return store && recoverInterruptedRuns(store, LOCAL_USER_ID);

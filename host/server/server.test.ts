@@ -128,5 +128,5 @@ test("a library of another version is left alone", async () => {
   });
   expect((await library.fetch("/api/health")).status).toBe(200);
   expect(library.server.hasActiveTasks()).toBe(false);
-  expect(recoverInterruptedIngest()).toBeNull();
+  expect(await recoverInterruptedIngest()).toBeNull();
 });

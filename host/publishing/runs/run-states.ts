@@ -11,6 +11,7 @@ import { activateRun, republishRun, retractRun } from "./run-contributions.ts";
 
 const runMessages = defineMessages({ cancelled: "用户取消" }, { cancelled: "Cancelled by user" });
 
+const UNFINISHED: readonly RunStatus[] = ["queued", "running"];
 const ENDED: readonly RunStatus[] = ["done", "failed", "cancelled"];
 const RECOVERABLE: readonly RunStatus[] = ["failed", "cancelled", "interrupted"];
 
@@ -201,17 +202,17 @@ function resumedWindow(window: WindowRecord, generation: number): WindowRecord {
 }
 
 /**
- * After the program ended in the middle of its work: the runs that were left behind, oldest first.
- * `isHeld` tells which ones this process has begun already.
+ * After the program ended in the middle of its work: marks the runs that it left behind, all of them
+ * unless some are given, and returns those, oldest first.
  */
 export function markInterruptedOnBoot(
   store: SqliteStoreImpl,
-  isHeld: (runId: string) => boolean = () => false,
+  left: readonly Pick<Run, "runId">[] = store.runs.listRunsByStatus(UNFINISHED),
 ): Run[] {
-  const unfinished = store.runs.listRunsByStatus(["queued", "running"]);
-  const left = unfinished.filter(({ runId }) => !isHeld(runId));
   return store.transaction(() =>
-    left.map(({ runId }) => {
+    left.flatMap(({ runId }) => {
+      const run = store.runs.getRun(runId);
+      if (!run || !UNFINISHED.includes(run.status)) return [];
       store.runs.updateRun(runId, { status: "interrupted" });
       for (const window of store.runs.listWindows(runId)) {
         if (window.status === "running") {

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { SqlDatabase } from "./driver.ts";
 import { fullTextTables, type FullTextKind } from "./schema-search.ts";
+import { noteDeletedRows } from "./unused-space.ts";
 
 /** How long a step may hold the event loop, in milliseconds. */
 const STEP_MS = 5;
@@ -84,6 +85,7 @@ export function* eraseDeleted(db: SqlDatabase): Generator<number | void> {
     // Also memories that lost only some of their words had them in their index.
     for (const table of tables) yield* mergeIndex(db, table);
     yield* emptyLog(db);
+    noteDeletedRows(db);
     yield* inSteps(db, rows, ({ row }) => forget.run(row));
   }
 }

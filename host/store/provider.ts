@@ -5,6 +5,7 @@ import type { SqlDatabase } from "./driver.ts";
 import { checkpoint, openDb, SchemaIncompatibleError, storedVersion } from "./open.ts";
 import { libraryFiles, mkdirPrivate } from "./private-files.ts";
 import { createSqliteStore, type SqliteStoreImpl } from "./store.ts";
+import { clearUnusedSpace, takeNoteOfDeletedRows } from "./unused-space.ts";
 
 export type ProbeResult =
   | { status: "ok" }
@@ -88,11 +89,15 @@ export class SqliteStoreProvider {
     const opened = this.#open.get(path);
     if (!opened) return;
     this.#open.delete(path);
+    const { store, db } = opened;
+    let hadDeletedRows = false;
     try {
-      checkpoint(opened.db);
+      hadDeletedRows = takeNoteOfDeletedRows(db);
+      checkpoint(db);
     } finally {
-      opened.store.close();
+      store.close();
     }
+    if (hadDeletedRows) clearUnusedSpace(path);
   }
 }
 

@@ -69,7 +69,8 @@ function nearest({ question, minimum, skip, limit }: Question): SemanticCandidat
   const scores = new Float32Array(passages.length);
   const near: number[] = [];
   for (let place = 0; place < scores.length; place++) {
-    const score = Math.max(...question.map((part) => similarity(place, part)));
+    let score = -1;
+    for (const part of question) score = Math.max(score, similarity(place, part));
     scores[place] = score;
     if (score >= minimum) near.push(place);
   }

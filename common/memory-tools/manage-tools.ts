@@ -12,7 +12,7 @@ import { MemoryManagementAction } from "./management-action.ts";
 export const UpdateOperation = z.enum(MemoryOperation).exclude(DISABLED_OPERATIONS);
 export type UpdateOperation = z.infer<typeof UpdateOperation>;
 
-/** Whom the host checks against the session's log: the user's words must be real and current. */
+/** What the user said: the host checks against the session's log that it is real and current. */
 export const userWords = {
   userMessageId: id.describe("当前这条真实用户消息的 id。"),
   userQuote: id.max(2000).describe("这条消息里的原话，逐字复制。"),

@@ -28,11 +28,12 @@ test("someone reported twice becomes one, and every reference follows", () => {
   const merged = consolidateAssetResult(
     result({
       assets: [
-        person("p1", "李雷"),
+        person("p1", "李雷", { sensitiveCategories: ["identity"] }),
         person("p2", "老李", {
           aliases: ["李 雷"],
           assertedBy: "user",
           evidence: [{ quote: "老李来了" }],
+          sensitiveCategories: ["health"],
         }),
         opinion("o1", "早起好", { assertedRef: "p2", aboutRefs: ["p1", "p2"] }),
       ],
@@ -56,6 +57,7 @@ test("someone reported twice becomes one, and every reference follows", () => {
       aliases: ["老李"],
       assertedBy: "user",
       evidence: [{ quote: "老李来了" }],
+      sensitiveCategories: ["identity", "health"],
     },
     { id: "o1", assertedRef: "p1", aboutRefs: ["p1"] },
   ]);

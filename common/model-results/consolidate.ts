@@ -86,6 +86,8 @@ export function mergeInto(a: AssetChange, b: AssetChange): AssetChange {
     stance: a.stance === "quoted" ? b.stance : a.stance,
     aboutRefs: distinct([...(a.aboutRefs ?? []), ...(b.aboutRefs ?? [])]),
     eventRefs: distinct([...(a.eventRefs ?? []), ...(b.eventRefs ?? [])]),
+    // What is folded in stays as well protected as it would be on its own.
+    sensitiveCategories: [...new Set([...a.sensitiveCategories, ...b.sensitiveCategories])],
   };
 }
 

@@ -128,7 +128,7 @@ function classOf(kind: ExtractedAssetKind, given: ExtractedAssetClass): Extracte
  * The positive statement of a negated one, with the direction in its stance and the old wording
  * among its aliases; null when there is nothing to turn round.
  */
-export function normalizeNegation(asset: Loose, assetClass: ExtractedAssetClass): Loose | null {
+function normalizeNegation(asset: Loose, assetClass: ExtractedAssetClass): Loose | null {
   const { name, stance, aliases } = asset;
   if (assetClass === "entity" || typeof name !== "string") return null;
   if (stance !== "endorsed" && stance !== "opposed" && stance !== "undecided") return null;

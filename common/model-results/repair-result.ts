@@ -67,7 +67,7 @@ const RELATION_SYNONYMS: Synonyms<ExtractedRelation> = new Map([
   ["based_on", "derived_from"],
 ]);
 
-export function normalizeMemoryEventChange(value: unknown): unknown {
+function normalizeMemoryEventChange(value: unknown): unknown {
   if (!isRecord(value)) return value;
   let event = value;
   if (typeof value.eventType === "string") {
@@ -83,7 +83,7 @@ export function normalizeMemoryEventChange(value: unknown): unknown {
 }
 
 /** The repaired edge, or null when its relation cannot be told for certain. */
-export function normalizeEdgeChange(value: unknown): unknown {
+function normalizeEdgeChange(value: unknown): unknown {
   if (!isRecord(value)) return value;
   const relation = pickEnum(ExtractedRelation, value.relation, RELATION_SYNONYMS);
   if (!relation) return null;

@@ -47,7 +47,7 @@ export function withField(record: Loose, field: string, value: unknown): Loose {
 }
 
 /** "Half-Year" and "half year" both give "half_year". */
-export function enumKey(value: unknown): string | undefined {
+function enumKey(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
   return value
     .trim()

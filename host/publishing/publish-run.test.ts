@@ -73,6 +73,7 @@ const DIARY: SampleWindow[] = [
         subjectKind: "entity",
         subjectRef: "林岚",
         evidence: [{ quote: "林岚搬去了杭州" }],
+        sensitiveCategories: ["location"],
       },
     ],
     dictionary: [{ term: "小北", entryType: "term", referentKind: "org", candidates: [] }],
@@ -116,7 +117,11 @@ test("a record's windows become memories together, with one revision and one not
     { fromNodeId: nodeNamed(store, "周野").nodeId, toNodeId: lan.nodeId },
   ]);
   const [moved] = store.memory.bySubject(lan.nodeId);
-  expect(moved).toMatchObject({ occurredAt: "2026-10-17", participants: [lan.nodeId] });
+  expect(moved).toMatchObject({
+    occurredAt: "2026-10-17",
+    participants: [lan.nodeId],
+    sensitiveCategories: ["location"],
+  });
   expect(store.evidence.listByMemory("event", moved!.eventId)).toHaveLength(2);
   expect(store.dictionary.pendingRows()).toMatchObject([{ term: "小北", targetNodeId: null }]);
 });

@@ -28,8 +28,13 @@ function publishEvent(window: WindowPublication, staged: StagedEvent): Contribut
     window.outcome.eventIds.push(contribution.memoryId);
     return contribution;
   }
-  const evidenceIds = union(told.assertion.evidenceIds, window.support(told, quotes));
-  window.revise(told, { ...told.assertion, evidenceIds });
+  const { assertion } = told;
+  window.revise(told, {
+    ...assertion,
+    evidenceIds: union(assertion.evidenceIds, window.support(told, quotes)),
+    // The quotes that are added stay protected.
+    sensitiveCategories: union(assertion.sensitiveCategories, saying.sensitiveCategories),
+  });
   return told;
 }
 

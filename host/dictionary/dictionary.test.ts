@@ -193,6 +193,14 @@ test("tags are renamed and merged one after the other, and never made", async ()
   expect([tagsOf(a!), tagsOf(b!)]).toEqual([["数据库", "照旧"], ["数据库"]]);
 });
 
+test("of two spellings of a tag that stand side by side, the one that the model wants remains", async () => {
+  tag(a!, "SQLite库");
+  tag(b!, "sqlite 库");
+  const tags = [{ tag: "SQLite库", action: "rename", into: "sqlite 库" }];
+  expect(await consolidate({ tags }).outcome).toMatchObject({ tagsRenamed: 0, tagsMerged: 1 });
+  expect([tagsOf(a!), tagsOf(b!)]).toEqual([["sqlite 库"], ["sqlite 库"]]);
+});
+
 test("a word that waits in one record and is skipped in another is one card in either list", () => {
   const candidates = [{ label: "只在甲", nodeId: null, reason: "", sourceIds: [a!] }];
   propose("Old", undefined);

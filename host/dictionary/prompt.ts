@@ -72,7 +72,7 @@ function groupLines(store: SqliteStoreImpl, nodes: Nodes, { term, entryType, row
   const example = distinct(rows.map(({ exampleSpan }) => exampleSpan))[0];
   const records = recordNames(store, rows);
   const line = [
-    `- ${term}(${entryType};提了 ${rows.length} 次${records && `,来自 ${records}`})`,
+    `- ${oneLine(term)}(${entryType};提了 ${rows.length} 次${records && `,来自 ${records}`})`,
     scopes.length > 0 && `范围:${scopes.join(" / ")}`,
     `候选目标:${targets.slice(0, MAX_TARGETS).join(" / ") || "无"}`,
     meanings.length > 0 && `可能是:${meanings.slice(0, MAX_MEANINGS).join(" / ")}`,

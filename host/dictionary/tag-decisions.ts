@@ -11,12 +11,12 @@ export function applyTagDecisions(
   const counts = { tagsRenamed: 0, tagsMerged: 0 };
   for (const { tag: name, action, into = "" } of decisions) {
     const wanted = into.trim();
-    const known = batch.find((tag) => normalizeName(tag.name) === normalizeName(name));
+    const known = tagCalled(batch, name);
     if (action === "keep" || !wanted || !known) continue;
     const tags = store.tags.list();
     const tag = tags.find(({ tagId }) => tagId === known.tagId);
     if (!tag) continue;
-    const target = tags.find((other) => normalizeName(other.name) === normalizeName(wanted));
+    const target = tagCalled(tags, wanted);
     if (target && target.tagId !== tag.tagId) {
       store.tags.mergeInto(tag.tagId, target.tagId);
       counts.tagsMerged++;
@@ -26,4 +26,12 @@ export function applyTagDecisions(
     }
   }
   return counts;
+}
+
+/** Models don't always keep to a tag's spelling, but several spellings may stand side by side. */
+function tagCalled<T extends { name: string }>(tags: readonly T[], name: string): T | undefined {
+  const form = normalizeName(name);
+  return (
+    tags.find((tag) => tag.name === name) ?? tags.find((tag) => normalizeName(tag.name) === form)
+  );
 }

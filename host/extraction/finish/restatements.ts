@@ -154,8 +154,10 @@ function settle(
   store.contributions.updateAssertion(base.contribId, assertion, nowIso());
 }
 
-function mark(store: SqliteStoreImpl, item: ContributionRecord, state: string): void {
-  const known = markOf(item);
+/** On what the statement says now: the user may have changed it while the model was judging others. */
+function mark(store: SqliteStoreImpl, { contribId }: ContributionRecord, state: string): void {
+  const item = store.contributions.get(contribId);
+  const known = item && markOf(item);
   if (!known) return;
   const attributes = { ...item.assertion.attributes, restatement: { of: known.of, state } };
   const assertion = { ...item.assertion, attributes };

@@ -94,6 +94,24 @@ test("statements wait when the model fails, and stand alone when their base is g
   expect(asked).toHaveLength(1);
 });
 
+test("what the user changes while the model judges other statements stands", async () => {
+  const attempt = saidInWindows(openTestStore(), "批量写入更快。", "成批写更快。", "快了六倍。");
+  const { store, runId } = attempt;
+  const last = () => store.contributions.listByRun(runId).at(-1)!;
+  const change = (fields: object) => {
+    const { contribId, assertion } = last();
+    store.contributions.updateAssertion(contribId, { ...assertion, ...fields }, "2026-01-01");
+  };
+  const restatement = { of: "contrib_gone", state: "pending" };
+  change({ attributes: { ...last().assertion.attributes, restatement } });
+  const { engine } = answersInTurn(() => {
+    change({ description: "快了三倍。" });
+    return { groups: [] };
+  });
+  await resolveRestatements(attempt, engine);
+  expect(statements(attempt)[2]).toMatchObject({ mark: "independent", description: "快了三倍。" });
+});
+
 test("a run that is cancelled while the model thinks is left as it is", async () => {
   const attempt = saidInWindows(openTestStore(), "批量写入更快。", "成批写更快。");
   const { store, runId } = attempt;

@@ -14,7 +14,7 @@ import {
   normalizeAssetResult,
 } from "#model-results";
 import { pipelineMessages } from "#records";
-import { shorten } from "#text";
+import { oneLine, shorten } from "#text";
 import { z } from "zod";
 
 /**
@@ -115,15 +115,17 @@ function gleaningBlock({ assets, memory_events: events, dictionary }: AssetResul
   return [
     "【第一轮已抽出的】",
     assets.length > 0
-      ? `资产 ${assets.length} 条:${assets.map(({ name, kind }) => `${name}(${kind})`).join("、")}`
+      ? `资产 ${assets.length} 条:${listed(assets.map(({ name, kind }) => `${name}(${kind})`))}`
       : "资产:没有",
-    events.length > 0 && `事件 ${events.length} 条:${events.map(({ title }) => title).join("、")}`,
-    dictionary.length > 0 && `词典候选:${dictionary.map(({ term }) => term).join("、")}`,
+    events.length > 0 && `事件 ${events.length} 条:${listed(events.map(({ title }) => title))}`,
+    dictionary.length > 0 && `词典候选:${listed(dictionary.map(({ term }) => term))}`,
     "【补漏】上面是对“---”之后正文的第一轮结果。请把正文重读一遍,只补第一轮漏掉的:正文明确写出、而上面没有列出的知识、认知、实体和事件。已列出的条目如果缺少应有的引文,可以用同一个名字再给一次,系统会按名字合并。不要重复或改写已列出的条目,不要为了凑数而抽取,也不要从背景块里抽取。没有遗漏时,assets、edges、memory_events 和 dictionary 都给空列表。summary 只写“补漏”两个字,tags 留空。",
   ]
     .filter(Boolean)
     .join("\n");
 }
+
+const listed = (names: readonly string[]) => oneLine(names.join("、"));
 
 function failureOf(error: unknown): CallOutcome & { ok: false } {
   const reason = schemaErrorSummary(error);

@@ -82,7 +82,7 @@ test("replacing a text keeps exactly those old chunks that evidence quotes", () 
 test("a conversation grows by turns that know their item and their speaker", () => {
   const id = add({ kind: "conversation", docFormat: "conversation_md" });
   persistChunks(store, id, "u", "会话「x」\n\n我: hi\n\nClaude: hello", { turnIds: ["i1", "i2"] });
-  const long = `我： ${"a".repeat(5000)}\n\nAlice: x\n\nAlice: y`;
+  const long = `\n\n我： ${"a".repeat(5000)}\n\nAlice: x\n\nAlice: y`;
   persistChunks(store, id, "u", long, { turnIds: ["i3", "i4", "i5"] });
 
   const rows = store.chunks

@@ -29,7 +29,8 @@ export function speakerRoleOf(
   content: string,
 ): { role: SpeakerRole; speaker: string | null } {
   if (docFormat !== "conversation_md") return { role: "author", speaker: null };
-  const label = /^([^\r\n:：]{1,16})[:：]\s/.exec(content)?.[1]?.trim();
+  // What is added to a conversation begins with a blank line.
+  const label = /^\s*([^\r\n:：]{1,16})[:：]\s/.exec(content)?.[1]?.trim();
   if (unit !== "turn" || label === undefined) return { role: "unknown", speaker: null };
   if (label === USER_SPEAKER) return { role: "user", speaker: label };
   return {

@@ -32,7 +32,7 @@ export {
   type RunRequest,
   type SessionSink,
 } from "./provider.ts";
-export { memoryRefsOf, memoryToolBaseName } from "./memory/memory-refs.ts";
+export { memoryRefsOf, memoryToolBaseName, readsMemory } from "./memory/memory-refs.ts";
 export { childEnv, PARENT_SESSION_ENV_KEYS } from "./programs/child-environment.ts";
 export { detectCli, run, whichAll, type DetectOptions } from "./programs/detect-cli.ts";
 export { isCmdWrapper, launchOf, spawnCli, type LaunchForm } from "./programs/launch.ts";

@@ -13,10 +13,10 @@ afterEach(async () => {
   chats = await openSessions();
 });
 
-const recalled = (...nodeIds: string[]) =>
+const recalled = (nodeId: string, revision = 3) =>
   JSON.stringify({
-    hits: nodeIds.map((id) => ({ type: "node", id, evidence: [{ evidenceId: `ev-${id}` }] })),
-    meta: { libraryId: "home", revision: 3 },
+    hits: [{ type: "node", id: nodeId, evidence: [{ evidenceId: `ev-${nodeId}` }] }],
+    meta: { libraryId: "home", revision },
   });
 
 const change = (
@@ -67,6 +67,22 @@ test.each<[string, MemoryChangedEvent[], string | null]>([
   expect(invalidated(id)).toEqual(reason ? [`memory/context-invalidated ${reason}`] : []);
   const { run } = await chats.manager.getSnapshot(id);
   expect(run).toMatchObject({ status: reason ? "interrupted" : "running", memoryStale: !!reason });
+});
+
+test.each<[string, string, string, string | null]>([
+  ["before the change", "recall", recalled("tea"), "changed"],
+  ["after it", "recall", recalled("tea", 4), null],
+  ["of something else", "recall", recalled("milk"), null],
+  ["of a passage", "get_chunk", JSON.stringify({ found: true, chunkId: "c1" }), "changed"],
+])("a reading may be recorded long after it was made: %s", async (_, tool, output, reason) => {
+  const { id, run } = await readingChat(recalled("coffee"));
+  run.call("2", tool);
+  const changed = { ...change(4, ["tea"]).changed, chunkIds: ["c1"] };
+  chats.manager.onMemoryChanged(change(4, [], { changed }));
+  run.result("2", output);
+  expect(invalidated(id)).toEqual(reason ? [`memory/context-invalidated ${reason}`] : []);
+  const { run: state } = await chats.manager.getSnapshot(id);
+  expect(state.status).toBe(reason ? "interrupted" : "running");
 });
 
 test("a chat may change what it has read, and begins anew after another has", async () => {

@@ -9,6 +9,7 @@ import { abort } from "./manager/messages.ts";
 import { answerNotice } from "./memory/answer-notice.ts";
 import { Conversation } from "./memory/conversation.ts";
 import { memoryRefsOf } from "./memory/memory-refs.ts";
+import { OpenReads, type LibraryChange } from "./memory/open-reads.ts";
 import { holdsReads, intersectChanged } from "./memory/read-set.ts";
 import { buildSessionAuth } from "./memory/session-auth.ts";
 
@@ -21,6 +22,8 @@ export interface SessionMemory {
   fold(event: SessionEvent, softOnly: boolean): void;
   /** The log was folded, and what an exit had left open is closed. */
   loaded(): void;
+  /** All events of one step are folded: only now may it write in its turn. */
+  recorded(): void;
   /** What a tool's result shows of the memory; null when the tool reads none. */
   refsOf(result: { callId: CallId; output: unknown }): MemoryRefs | null;
   /** The running run has ended with this event. */
@@ -46,14 +49,12 @@ export class MemoryLink {
   #known: Pick<MemoryChangedEvent, "libraryId" | "revision"> | null = null;
   #observer: MemoryAnswerObserver | null = null;
 
-  readonly open: OpenSessionMemory = (live) => {
-    const session = new LinkedSession(live, {
+  readonly open: OpenSessionMemory = (live) =>
+    new LinkedSession(live, {
+      loaded: (session) => this.#sessions.set(session.token, session),
       answered: (notice) => this.#answered(notice),
-      closed: () => this.#sessions.delete(session.token),
+      closed: ({ token }) => this.#sessions.delete(token),
     });
-    this.#sessions.set(session.token, session);
-    return session;
-  };
 
   readonly resolveMemoryToken: SessionResolver = (token) => this.#sessions.get(token)?.auth ?? null;
 
@@ -62,7 +63,7 @@ export class MemoryLink {
     const hasGap = this.#known?.libraryId === libraryId && revision > this.#known.revision + 1;
     this.#known = { libraryId, revision };
     if (!hasGap && UNCHANGED_REASONS.includes(reason)) return;
-    for (const session of this.#sessions.values()) session.memoryChanged(event, hasGap);
+    for (const session of this.#sessions.values()) session.memoryChanged({ event, hasGap });
   };
 
   setMemoryAnswerObserver(observer: MemoryAnswerObserver | null): void {
@@ -79,8 +80,10 @@ export class MemoryLink {
 }
 
 interface LinkEvents {
+  /** From now on the session can be found by its token, and hears of changes. */
+  loaded(session: LinkedSession): void;
   answered(notice: () => MemoryAnswerNotice): void;
-  closed(): void;
+  closed(session: LinkedSession): void;
 }
 
 class LinkedSession implements SessionMemory {
@@ -89,7 +92,9 @@ class LinkedSession implements SessionMemory {
   readonly #live: LiveSession;
   readonly #conversation: Conversation;
   readonly #events: LinkEvents;
-  #isLoaded = false;
+  readonly #openReads = new OpenReads();
+  /** Changes that the agent cannot know of, though its reading was recorded after them. */
+  #missed: LibraryChange[] = [];
 
   constructor(live: LiveSession, events: LinkEvents) {
     this.#live = live;
@@ -100,10 +105,15 @@ class LinkedSession implements SessionMemory {
 
   fold(event: SessionEvent, softOnly: boolean): void {
     this.#conversation.add(event, softOnly);
+    this.#missed.push(...this.#openReads.follow(event));
+  }
+
+  recorded(): void {
+    for (const change of this.#missed.splice(0)) this.#compare(change);
   }
 
   loaded(): void {
-    this.#isLoaded = true;
+    this.#events.loaded(this);
     // What changed while the program was closed cannot be known.
     this.#forget("revision-gap");
   }
@@ -124,13 +134,19 @@ class LinkedSession implements SessionMemory {
   }
 
   close(): void {
-    this.#events.closed();
+    this.#events.closed(this);
   }
 
-  memoryChanged({ libraryId, revision, changed, origin }: MemoryChangedEvent, hasGap: boolean) {
+  memoryChanged(change: LibraryChange): void {
+    this.#openReads.changed(change);
+    this.#compare(change);
+  }
+
+  /** Whether what the agent has read still holds. */
+  #compare({ event, hasGap }: LibraryChange): void {
+    const { libraryId, revision, changed, origin } = event;
     const { reads } = this.#conversation;
-    // A session that is only being loaded forgets what it has read when it is.
-    if (!this.#isLoaded || !holdsReads(reads)) return;
+    if (!holdsReads(reads)) return;
     if (origin?.sessionId === this.#live.id && !hasGap) return;
     if (reads.libraryId && reads.libraryId !== libraryId) {
       this.#invalidate({ libraryId, revision, hits: 0, reason: "library-changed" });

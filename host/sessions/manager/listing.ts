@@ -36,15 +36,11 @@ function positionOf(cursor: string | null | undefined) {
   return { updatedAt: Number(updatedAt), sessionId: asSessionId(sessionId) };
 }
 
-function activityOf({ loaded, storage }: Sessions, { sessionId }: SessionHeader): SessionActivity {
+function activityOf({ loaded, lastRuns }: Sessions, { sessionId }: SessionHeader): SessionActivity {
   const live = loaded.get(sessionId);
-  if (live) {
-    const [waiting] = pendingApprovals(live);
-    return { status: live.view.run.status, waiting: waiting?.request.kind ?? null };
-  }
-  // Nothing runs in a session that isn't loaded, whatever its log was left with.
-  const status = storage.runStatus(sessionId);
-  return { status: status === "running" ? "interrupted" : status, waiting: null };
+  if (!live) return { status: lastRuns.get(sessionId) ?? "idle", waiting: null };
+  const [waiting] = pendingApprovals(live);
+  return { status: live.view.run.status, waiting: waiting?.request.kind ?? null };
 }
 
 /** Files sent with messages and never taken into memory, newest first. */

@@ -3,6 +3,7 @@ import type {
   ItemId,
   PendingSteer,
   RunId,
+  RunStatus,
   SessionEvent,
   SessionHeader,
   SessionId,
@@ -38,6 +39,8 @@ export interface Sessions extends Required<
   readonly attachments: AttachmentStore | null;
   readonly loaded: Map<SessionId, LiveSession>;
   readonly loading: Map<SessionId, Promise<LiveSession>>;
+  /** How the last run ended in each session that was there at the start: true until it is loaded. */
+  readonly lastRuns: Map<SessionId, RunStatus>;
   readonly observers: Set<SessionObserver>;
   readonly openMemory: OpenSessionMemory;
   closing: boolean;

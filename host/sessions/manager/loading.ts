@@ -7,8 +7,8 @@ import type { LiveSession, Sessions } from "./live-session.ts";
 import { append, revisionOf, take } from "./log-writer.ts";
 import { closingEvents } from "./recovery.ts";
 
-/** Long enough to read fast, short enough that the window's other requests don't wait. */
-const SLICE = 500;
+/** So few that the window's other requests don't wait, however long the tools' outputs are. */
+const SLICE = 100;
 
 /** The session in memory. Its log is read once, whoever asks. */
 export async function load(sessions: Sessions, sessionId: SessionId): Promise<LiveSession> {
@@ -26,16 +26,7 @@ async function read(sessions: Sessions, sessionId: SessionId): Promise<LiveSessi
   const stored = sessions.storage.getSession(sessionId);
   if (!stored) throw new SessionNotFoundError(sessionId);
   const live = newLive(sessions, stored);
-  for (;;) {
-    const events = sessions.storage.readEvents(sessionId, {
-      afterSeq: revisionOf(live),
-      limit: SLICE,
-    });
-    for (const event of events) take(live, event);
-    if (events.length < SLICE) break;
-    await setImmediate();
-    if (sessions.closing) throw new SessionNotFoundError(sessionId);
-  }
+  await readLog(live);
   live.header = currentHeader(sessions, stored);
   if (live.header.cwdManaged) makeManagedFolder(live.header.cwd);
 
@@ -46,6 +37,18 @@ async function read(sessions: Sessions, sessionId: SessionId): Promise<LiveSessi
   live.completeSince = revisionOf(live);
   sessions.loaded.set(sessionId, live);
   return live;
+}
+
+async function readLog(live: LiveSession): Promise<void> {
+  const { id, sessions } = live;
+  for (;;) {
+    const afterSeq = revisionOf(live);
+    const events = sessions.storage.readEvents(id, { afterSeq, limit: SLICE });
+    for (const event of events) take(live, event);
+    if (events.length < SLICE) return;
+    await setImmediate();
+    if (sessions.closing) throw new SessionNotFoundError(id);
+  }
 }
 
 function newLive(sessions: Sessions, header: SessionHeader): LiveSession {

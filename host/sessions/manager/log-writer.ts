@@ -24,6 +24,7 @@ export function append(live: LiveSession, bodies: readonly EventBodyInput[]): Se
   const news = stored.flatMap((event) => newsOf(live, event, take(live, event)));
   if (news.length > 0) live.completeSince = revisionOf(live);
   send(live, news);
+  live.memory.recorded();
   const end = stored.filter(isRunEnd).find(({ runId }) => runId === running);
   if (end) live.memory.runEnded(end);
   return stored;

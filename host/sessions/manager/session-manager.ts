@@ -152,11 +152,12 @@ export async function createSessionManager(
     providers: new Map(options.providers.map((provider) => [provider.name, provider])),
     loaded: new Map(),
     loading: new Map(),
+    lastRuns: new Map(),
     observers: new Set(),
     openMemory: memory.open,
     closing: false,
   };
-  await closeCutRuns(sessions);
+  await lookThrough(sessions);
 
   /** The operation of one session, which is loaded for it. */
   const on =
@@ -224,11 +225,19 @@ export async function createSessionManager(
   return manager;
 }
 
-/** A session whose log cannot be read stays as it is, and keeps no other from opening. */
-async function closeCutRuns(sessions: Sessions): Promise<void> {
-  for (const { sessionId } of sessions.storage.listSessions()) {
-    if (sessions.storage.runStatus(sessionId) !== "running") continue;
-    await setImmediate();
+/**
+ * Notes how the last run of every session stands, and closes those that an exit cut short. A session whose
+ * log cannot be read stays as it is, and keeps no other from opening.
+ */
+async function lookThrough(sessions: Sessions): Promise<void> {
+  const { storage, lastRuns } = sessions;
+  for (const [index, { sessionId }] of storage.listSessions().entries()) {
+    const status = storage.runStatus(sessionId);
+    const isCut = status === "running";
+    lastRuns.set(sessionId, isCut ? "interrupted" : status);
+    // The library's other work goes on meanwhile.
+    if (isCut || index % 100 === 99) await setImmediate();
+    if (!isCut) continue;
     await load(sessions, sessionId).catch((error: unknown) =>
       console.error(`[harness] session ${sessionId} could not be recovered:`, error),
     );

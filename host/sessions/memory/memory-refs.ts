@@ -9,6 +9,9 @@ export const memoryToolBaseName = (tool: string): string =>
     (name) => tool === name || tool.endsWith(`__${name}`) || tool.endsWith(`/${name}`),
   ) ?? tool;
 
+/** Whether the results of a tool show memories. */
+export const readsMemory = (tool: string): boolean => READ_TOOLS.includes(memoryToolBaseName(tool));
+
 type Fields = Record<string, unknown>;
 
 const isObject = (value: unknown): value is Fields =>
@@ -39,8 +42,8 @@ export function parseMemoryToolOutput(output: unknown): Fields | null {
 
 /** What the result of a tool shows of the memory; null for tools that read none of it. */
 export function memoryRefsOf(tool: string, output: unknown): MemoryRefs | null {
+  if (!readsMemory(tool)) return null;
   const name = memoryToolBaseName(tool);
-  if (!READ_TOOLS.includes(name)) return null;
   const result = parseMemoryToolOutput(output);
   const nothing = { libraryId: "", revision: -1, refs: [] };
   if (!result) return nothing;

@@ -7,7 +7,7 @@ import {
   type TurnStopReason,
 } from "#harness";
 import type { AssistantMessage, AssistantMessageEvent, ToolCall } from "#models";
-import { memoryRefsOf, type SessionSink } from "#sessions";
+import { readsMemory, type SessionSink } from "#sessions";
 import { toBlock } from "../context/replay-assistant.ts";
 import type { ToolOutcome } from "../runtime/tool-runtime.ts";
 
@@ -65,8 +65,8 @@ export class TurnLog {
   settle({ callId, itemId, call }: LoggedCall, outcome: ToolOutcome, status: ResultStatus): void {
     if (!this.#open.delete(callId)) return;
     // A call that has failed has read nothing, whatever its text looks like.
-    const readsMemory = outcome.isError && memoryRefsOf(call.name, null) !== null;
-    const nothingRead = readsMemory ? { libraryId: "", revision: 0, refs: [] } : null;
+    const hasRead = outcome.isError && readsMemory(call.name);
+    const nothingRead = hasRead ? { libraryId: "", revision: 0, refs: [] } : null;
     const { sink, runId } = this.#options;
     const result = { runId, itemId, callId, status, memoryRefs: nothingRead, ...outcome };
     sink.emit({ type: "tool/result", ...result });

@@ -69,6 +69,8 @@ test("a memory is found by its name, by the user's abbreviation for it and by it
   expect(abbreviated.meta.notes).toContain("词典:HO → Halden Optics");
   expect(ids(ask(store, { query: "谁做镜片" }))).toContain(memoryId);
   expect(ask(store, { query: "show" }).meta.notes[0]).toMatch("没有命中");
+  const breakfast = remember(store, { ...FACT, name: "早饭", description: "Café Mira 的面包最好" });
+  expect(ids(ask(store, { query: "cafe mira" }))).toContain(breakfast.memoryId);
 });
 
 test("the context keeps the user's views apart, and no text passes for a heading", () => {

@@ -4,6 +4,7 @@ import { buildMatchExpression, countHits, tokenize, tokenizeQuery } from "./toke
 test.each([
   ["SQLite 数据库的设计", "sqlite 数据 据库 库的 的设 设计"],
   ["Café-Menü 2024年", "café menü 2024"],
+  ["re\u0301sume\u0301", "r\u00E9sum\u00E9"],
   ["ab_cd, a 中 ж 我的", "ab cd"],
   ["数据 数据abc数据", "数据 数据 abc 数据"],
   ["𠮷𠮷 𠮷", "𠮷𠮷"],
@@ -32,4 +33,5 @@ test("a match expression quotes its terms; without terms there is none", () => {
 
 test("hits are terms that occur anywhere in the text, each once", () => {
   expect(countHits(["ABC", "数据", "xyz"], "abcd ABC 大数据")).toBe(2);
+  expect(countHits(["cafe", "menü", "かき"], "Café, Menu, かぎ")).toBe(2);
 });

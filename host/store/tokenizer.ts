@@ -27,11 +27,16 @@ const RUN = new RegExp(`([${CHINESE}]{2,})|(?:(?![${CHINESE}])[\\p{L}\\p{N}]){2,
 /** The tokens of a text in their order, without lone characters. Repeats stay: ranking counts them. */
 export function tokenize(text: string): string[] {
   const tokens: string[] = [];
-  for (const [run, chinese] of text.toLowerCase().matchAll(RUN)) {
+  for (const [run, chinese] of inOneForm(text).matchAll(RUN)) {
     if (chinese) addPairs(chinese, tokens);
     else tokens.push(run);
   }
   return tokens;
+}
+
+/** In lower case; an accent that follows its letter as a character of its own is joined to it. */
+function inOneForm(text: string): string {
+  return text.normalize("NFC").toLowerCase();
 }
 
 function addPairs(run: string, tokens: string[]): void {
@@ -70,8 +75,16 @@ export function buildMatchExpression(terms: readonly string[]): string | null {
 
 /** How many of the terms occur somewhere in the text, also inside its words. */
 export function countHits(terms: readonly string[], text: string): number {
-  const searched = text.toLowerCase();
-  return terms.filter((term) => searched.includes(term.toLowerCase())).length;
+  const searched = withoutAccents(text);
+  return terms.filter((term) => searched.includes(withoutAccents(term))).length;
+}
+
+/** The full-text index finds "café" by "cafe" and the other way round, so hits are counted likewise. */
+function withoutAccents(text: string): string {
+  return inOneForm(text).replace(
+    /[\u00E0-\u024F\u1E00-\u1EFF]/g,
+    (letter) => letter.normalize("NFD")[0]!,
+  );
 }
 
 /** How many terms of a query a text must hold to be admitted as a result. */

@@ -41,7 +41,7 @@ export {
 } from "./projection/audits.ts";
 export { statementOf } from "./projection/claims.ts";
 export { correctedContributions } from "./projection/corrections.ts";
-export { project, TERMINAL } from "./projection/project.ts";
+export { project, projectClaims, TERMINAL } from "./projection/project.ts";
 export type {
   ProjectedClaim,
   ProjectedFields,

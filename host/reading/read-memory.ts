@@ -1,4 +1,4 @@
-import { project, type ProjectedClaim } from "#memory";
+import { projectClaims, type ProjectedClaim } from "#memory";
 import type { ClaimView, EvidenceView } from "#memory-tools";
 import type { MemoryEventRecord, NodeRecord } from "#store";
 import type { AssetClass } from "#vocabulary";
@@ -41,7 +41,7 @@ export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemor
   if (!ofMemory.allowed) return refused(ofMemory.rule);
 
   const evidence = store.evidence.listByMemory(memoryKind, memoryId, ["active"]);
-  const { claims } = project({ contributions, evidence, existing: row });
+  const claims = projectClaims(contributions, evidence);
   const quoted = evidence.flatMap(({ sourceId }) => sourceId ?? []);
   const sources = store.sources.getMany([...supporting.union(new Set(quoted))]);
   const material = { contributions, evidence, claims, sources };

@@ -124,8 +124,6 @@ const CONTRIBUTIONS = recordTable<ContributionRecord>("memory_contributions", "c
 export class SqliteContributionStore {
   readonly #db: SqlDatabase;
   readonly #insert: SqlStatement;
-  readonly #byMemory: SqlStatement;
-  readonly #conclusions: SqlStatement;
   readonly #updateAssertion: SqlStatement;
   readonly #insertReferences: SqlStatement;
   readonly #forgetReferences: SqlStatement;
@@ -133,17 +131,6 @@ export class SqliteContributionStore {
   constructor(db: SqlDatabase) {
     this.#db = db;
     this.#insert = db.prepare(CONTRIBUTIONS.insertSql);
-    this.#byMemory = db.prepare(
-      `SELECT * FROM memory_contributions
-       WHERE memory_kind = @memoryKind AND memory_id = @memoryId AND ${statusFilter}
-       ORDER BY created_at, rowid`,
-    );
-    this.#conclusions = db.prepare(
-      `SELECT * FROM memory_contributions
-       WHERE memory_kind = @memoryKind AND memory_id = @memoryId AND origin = 'system'
-         AND ${statusFilter}
-       ORDER BY created_at, rowid`,
-    );
     this.#updateAssertion = db.prepare(
       "UPDATE memory_contributions SET assertion_json = ?, updated_at = ? WHERE contrib_id = ?",
     );
@@ -161,10 +148,7 @@ export class SqliteContributionStore {
   }
 
   get(contribId: string): ContributionRecord | null {
-    const row = this.#db
-      .prepare("SELECT * FROM memory_contributions WHERE contrib_id = ?")
-      .get(contribId);
-    return row && CONTRIBUTIONS.toRecord(row);
+    return CONTRIBUTIONS.select(this.#db, "WHERE contrib_id = ?", contribId)[0] ?? null;
   }
 
   listByMemory(
@@ -172,9 +156,12 @@ export class SqliteContributionStore {
     memoryId: string,
     statuses?: readonly ContributionStatus[],
   ): ContributionRecord[] {
-    return this.#byMemory
-      .all({ memoryKind, memoryId, statuses: statusParameter(statuses) })
-      .map(CONTRIBUTIONS.toRecord);
+    return CONTRIBUTIONS.select(
+      this.#db,
+      `WHERE memory_kind = @memoryKind AND memory_id = @memoryId AND ${statusFilter}
+       ORDER BY created_at, rowid`,
+      { memoryKind, memoryId, statuses: statusParameter(statuses) },
+    );
   }
 
   /** What the system itself concluded about a memory. */
@@ -183,9 +170,13 @@ export class SqliteContributionStore {
     memoryId: string,
     statuses?: readonly ContributionStatus[],
   ): ContributionRecord[] {
-    return this.#conclusions
-      .all({ memoryKind, memoryId, statuses: statusParameter(statuses) })
-      .map(CONTRIBUTIONS.toRecord);
+    return CONTRIBUTIONS.select(
+      this.#db,
+      `WHERE memory_kind = @memoryKind AND memory_id = @memoryId AND origin = 'system'
+         AND ${statusFilter}
+       ORDER BY created_at, rowid`,
+      { memoryKind, memoryId, statuses: statusParameter(statuses) },
+    );
   }
 
   /** The contributions of many memories in one query; a memory without any is left out. */
@@ -194,15 +185,14 @@ export class SqliteContributionStore {
     memoryIds: readonly string[],
     statuses?: readonly ContributionStatus[],
   ): Map<string, ContributionRecord[]> {
-    const rows = this.#db
-      .prepare(
-        `SELECT * FROM memory_contributions
-         WHERE memory_kind = @memoryKind AND memory_id IN (SELECT value FROM json_each(@memoryIds))
-           AND ${statusFilter}
-         ORDER BY created_at, rowid`,
-      )
-      .all({ memoryKind, memoryIds: toJson(memoryIds), statuses: statusParameter(statuses) });
-    return groupByMemory(rows.map(CONTRIBUTIONS.toRecord));
+    const records = CONTRIBUTIONS.select(
+      this.#db,
+      `WHERE memory_kind = @memoryKind AND memory_id IN (SELECT value FROM json_each(@memoryIds))
+         AND ${statusFilter}
+       ORDER BY created_at, rowid`,
+      { memoryKind, memoryIds: toJson(memoryIds), statuses: statusParameter(statuses) },
+    );
+    return groupByMemory(records);
   }
 
   listByRun(runId: string, statuses?: readonly ContributionStatus[]): ContributionRecord[] {
@@ -260,14 +250,11 @@ export class SqliteContributionStore {
 
   /** The opinions of the user's that are inferred from behaviour at present, in the whole library. */
   listBehaviorInferences(): ContributionRecord[] {
-    return this.#db
-      .prepare(
-        `SELECT * FROM memory_contributions
-         WHERE origin = 'system' AND memory_kind = 'node' AND status = 'active'
-           AND json_extract(assertion_json, '$.attributes.behavior') IS NOT NULL`,
-      )
-      .all()
-      .map(CONTRIBUTIONS.toRecord);
+    return CONTRIBUTIONS.select(
+      this.#db,
+      `WHERE origin = 'system' AND memory_kind = 'node' AND status = 'active'
+         AND json_extract(assertion_json, '$.attributes.behavior') IS NOT NULL`,
+    );
   }
 
   setStatus(contribIds: readonly string[], status: ContributionStatus, at: string): void {
@@ -300,17 +287,15 @@ export class SqliteContributionStore {
     at: string,
   ): MemoryRef[] {
     const replacements = new Map([...newContribIds, [droppedNodeId, keptNodeId]]);
-    const referring = this.#db
-      .prepare(
-        `SELECT * FROM memory_contributions
-         WHERE status IN ('active', 'provisional') AND contrib_id IN (
-           SELECT contrib_id FROM contribution_references
-           WHERE referred_id IN (SELECT value FROM json_each(?))
-         )
-         ORDER BY rowid`,
-      )
-      .all(toJson([...replacements.keys()]))
-      .map(CONTRIBUTIONS.toRecord);
+    const referring = CONTRIBUTIONS.select(
+      this.#db,
+      `WHERE status IN ('active', 'provisional') AND contrib_id IN (
+         SELECT contrib_id FROM contribution_references
+         WHERE referred_id IN (SELECT value FROM json_each(?))
+       )
+       ORDER BY rowid`,
+      toJson([...replacements.keys()]),
+    );
     const changed = new Map<string, MemoryRef>();
     for (const { contribId, memoryKind, memoryId, assertion } of referring) {
       this.updateAssertion(contribId, repointAssertion(assertion, replacements), at);
@@ -329,13 +314,11 @@ export class SqliteContributionStore {
     id: string,
     statuses: readonly ContributionStatus[] | undefined,
   ): ContributionRecord[] {
-    return this.#db
-      .prepare(
-        `SELECT * FROM memory_contributions WHERE ${column} = @id AND ${statusFilter}
-         ORDER BY created_at, rowid`,
-      )
-      .all({ id, statuses: statusParameter(statuses) })
-      .map(CONTRIBUTIONS.toRecord);
+    return CONTRIBUTIONS.select(
+      this.#db,
+      `WHERE ${column} = @id AND ${statusFilter} ORDER BY created_at, rowid`,
+      { id, statuses: statusParameter(statuses) },
+    );
   }
 
   #memoriesWhere(column: "run_id" | "source_id", id: string): MemoryRef[] {

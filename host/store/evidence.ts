@@ -7,7 +7,7 @@ import type {
 } from "#vocabulary";
 import { parseJson, toJson } from "./columns.ts";
 import type { MemoryRef } from "./contributions.ts";
-import type { SqlDatabase, SqlRow, SqlStatement } from "./driver.ts";
+import type { SqlDatabase, SqlParameters, SqlStatement } from "./driver.ts";
 import { groupByMemory, statusFilter, statusParameter } from "./memory-rows.ts";
 import { plain, recordTable } from "./record-table.ts";
 
@@ -74,8 +74,6 @@ export type ChunkReader = {
 export class SqliteEvidenceStore {
   readonly #db: SqlDatabase;
   readonly #insert: SqlStatement;
-  readonly #byMemory: SqlStatement;
-  readonly #byChunk: SqlStatement;
 
   constructor(db: SqlDatabase) {
     this.#db = db;
@@ -83,12 +81,6 @@ export class SqliteEvidenceStore {
       `${EVIDENCE.insertSql} ON CONFLICT (evidence_id) DO UPDATE SET
          status = excluded.status, memory_revision = excluded.memory_revision`,
     );
-    this.#byMemory = db.prepare(
-      `SELECT * FROM memory_evidence
-       WHERE memory_kind = @memoryKind AND memory_id = @memoryId AND ${statusFilter}
-       ORDER BY created_at, rowid`,
-    );
-    this.#byChunk = db.prepare("SELECT * FROM memory_evidence WHERE chunk_id = ? ORDER BY rowid");
   }
 
   /** Evidence that exists already only takes the new status and revision. */
@@ -105,12 +97,10 @@ export class SqliteEvidenceStore {
 
   /** By id; unknown ids are left out. */
   getMany(evidenceIds: readonly string[]): Map<string, EvidenceRecord> {
-    const records = this.#db
-      .prepare(
-        "SELECT * FROM memory_evidence WHERE evidence_id IN (SELECT value FROM json_each(?))",
-      )
-      .all(toJson(evidenceIds))
-      .map(readEvidence);
+    const records = this.#select(
+      "WHERE evidence_id IN (SELECT value FROM json_each(?))",
+      toJson(evidenceIds),
+    );
     return new Map(records.map((record) => [record.evidenceId, record]));
   }
 
@@ -119,9 +109,11 @@ export class SqliteEvidenceStore {
     memoryId: string,
     statuses?: readonly EvidenceStatus[],
   ): EvidenceRecord[] {
-    return this.#byMemory
-      .all({ memoryKind, memoryId, statuses: statusParameter(statuses) })
-      .map(readEvidence);
+    return this.#select(
+      `WHERE memory_kind = @memoryKind AND memory_id = @memoryId AND ${statusFilter}
+       ORDER BY created_at, rowid`,
+      { memoryKind, memoryId, statuses: statusParameter(statuses) },
+    );
   }
 
   /** The evidence of many memories in one query; a memory without any is left out. */
@@ -130,27 +122,25 @@ export class SqliteEvidenceStore {
     memoryIds: readonly string[],
     statuses?: readonly EvidenceStatus[],
   ): Map<string, EvidenceRecord[]> {
-    const rows = this.#db
-      .prepare(
-        `SELECT * FROM memory_evidence
-         WHERE memory_kind = @memoryKind AND memory_id IN (SELECT value FROM json_each(@memoryIds))
-           AND ${statusFilter}
-         ORDER BY created_at, rowid`,
-      )
-      .all({ memoryKind, memoryIds: toJson(memoryIds), statuses: statusParameter(statuses) });
-    return groupByMemory(rows.map(readEvidence));
+    const records = this.#select(
+      `WHERE memory_kind = @memoryKind AND memory_id IN (SELECT value FROM json_each(@memoryIds))
+         AND ${statusFilter}
+       ORDER BY created_at, rowid`,
+      { memoryKind, memoryIds: toJson(memoryIds), statuses: statusParameter(statuses) },
+    );
+    return groupByMemory(records);
   }
 
   listByContrib(contribId: string): EvidenceRecord[] {
-    return this.#listWhere("contrib_id", contribId);
+    return this.#select("WHERE contrib_id = ? ORDER BY created_at, rowid", contribId);
   }
 
   listByChunk(chunkId: string): EvidenceRecord[] {
-    return this.#byChunk.all(chunkId).map(readEvidence);
+    return this.#select("WHERE chunk_id = ? ORDER BY rowid", chunkId);
   }
 
   listBySource(sourceId: string): EvidenceRecord[] {
-    return this.#listWhere("source_id", sourceId);
+    return this.#select("WHERE source_id = ? ORDER BY created_at, rowid", sourceId);
   }
 
   /** The entities that a record's text speaks of before this chunk, in the order of their first mention. */
@@ -262,15 +252,11 @@ export class SqliteEvidenceStore {
       }));
   }
 
-  #listWhere(column: "contrib_id" | "source_id", id: string): EvidenceRecord[] {
-    return this.#db
-      .prepare(`SELECT * FROM memory_evidence WHERE ${column} = ? ORDER BY created_at, rowid`)
-      .all(id)
-      .map(readEvidence);
+  #select(rest: string, ...parameters: SqlParameters): EvidenceRecord[] {
+    return EVIDENCE.select(this.#db, rest, ...parameters).map(toEvidence);
   }
 }
 
-function readEvidence(row: SqlRow): EvidenceRecord {
-  const { spanStart, spanEnd, ...rest } = EVIDENCE.toRecord(row);
+function toEvidence({ spanStart, spanEnd, ...rest }: EvidenceRow): EvidenceRecord {
   return { ...rest, span: spanStart === null || spanEnd === null ? null : [spanStart, spanEnd] };
 }

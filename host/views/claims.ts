@@ -1,5 +1,5 @@
 import type { ClaimItem, EvidenceItem } from "#api";
-import { project, statementOf, type ProjectedClaim } from "#memory";
+import { projectClaims, statementOf, type ProjectedClaim } from "#memory";
 import { canApplyAttributionToSource } from "#publishing";
 import { sourceTitleOf } from "#reading";
 import type { ContributionRecord, EvidenceRecord, SourceRecord, SqliteStoreImpl } from "#store";
@@ -16,10 +16,8 @@ export function claimsAndEvidence(
 ): ClaimsAndEvidence {
   const contributions = store.contributions.listByMemory(memoryKind, memoryId);
   const evidence = store.evidence.listByMemory(memoryKind, memoryId);
-  const existing =
-    memoryKind === "node" ? store.graph.getNode(memoryId) : store.memory.get(memoryId);
   const effective = new Map(
-    project({ contributions, evidence, existing }).claims.map((claim) => [claim.contribId, claim]),
+    projectClaims(contributions, evidence).map((claim) => [claim.contribId, claim]),
   );
   const shown = contributions.filter(speaksForItself);
   const byId = new Map(shown.map((contribution) => [contribution.contribId, contribution]));

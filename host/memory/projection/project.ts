@@ -1,4 +1,4 @@
-import type { ContributionRecord } from "#store";
+import type { ContributionRecord, EvidenceRecord } from "#store";
 import type { CandidateReason, LifecycleStatus } from "#vocabulary";
 import { assistantRecallable } from "./assistant-recallable.ts";
 import { isGraphInference } from "./audits.ts";
@@ -11,21 +11,15 @@ import {
 import { correctedContributions } from "./corrections.ts";
 import { joinedDescription, mergedAttributes, representativeFields, unionOf } from "./fields.ts";
 import { compareSequence, compareTexts } from "./order.ts";
-import type { ProjectedFields, Projection, ProjectionInput } from "./projection.ts";
+import type { ProjectedClaim, ProjectedFields, Projection, ProjectionInput } from "./projection.ts";
 
 /** Set by what supersedes or disputes a memory; no contribution brings it back. */
 export const TERMINAL: readonly LifecycleStatus[] = ["superseded", "disputed", "expired"];
 
 /** Computes a memory's current view. What is stored and what is shown come from this one function. */
 export function project({ contributions, evidence, existing }: ProjectionInput): Projection {
-  const valid = correctedContributions(contributions)
-    .filter(isValid)
-    .toSorted(compareContributions);
-  const activeEvidence = Map.groupBy(
-    evidence.filter(({ status }) => status === "active"),
-    ({ contribId }): string => contribId,
-  );
-
+  const valid = validContributions(contributions);
+  const activeEvidence = activeByContribution(evidence);
   const lockedFields = valid.flatMap((c) =>
     c.origin === "user" ? (c.assertion.fields ?? []) : [],
   );
@@ -35,7 +29,7 @@ export function project({ contributions, evidence, existing }: ProjectionInput):
     .flatMap(({ contribId }) => activeEvidence.get(contribId) ?? [])
     .map(({ evidenceId }) => evidenceId);
   const fields = fieldsOf(valid, representative, userLockedFields, evidenceIds);
-  const claims = valid.filter((c) => !isMetadataOnly(c)).map((c) => toClaim(c, activeEvidence));
+  const claims = claimsOf(valid, activeEvidence);
   const ended = TERMINAL.find((status) => status === existing?.lifecycleStatus);
   const candidateReason = ended ? null : candidateReasonOf(valid, representative, claims, fields);
 
@@ -52,6 +46,28 @@ export function project({ contributions, evidence, existing }: ProjectionInput):
     indexText: indexTextOf(fields, valid),
     evidenceIds,
   };
+}
+
+/** Only the claims of that view, for readers that take the rest from the stored row. */
+export function projectClaims(
+  contributions: readonly ContributionRecord[],
+  evidence: readonly EvidenceRecord[],
+): ProjectedClaim[] {
+  return claimsOf(validContributions(contributions), activeByContribution(evidence));
+}
+
+function claimsOf(valid: readonly ContributionRecord[], evidence: EvidenceByContribution) {
+  return valid.filter((c) => !isMetadataOnly(c)).map((c) => toClaim(c, evidence));
+}
+
+/** What counts of the contributions, in the order in which it speaks for the memory. */
+function validContributions(contributions: readonly ContributionRecord[]): ContributionRecord[] {
+  return correctedContributions(contributions).filter(isValid).toSorted(compareContributions);
+}
+
+function activeByContribution(evidence: readonly EvidenceRecord[]): EvidenceByContribution {
+  const active = evidence.filter(({ status }) => status === "active");
+  return Map.groupBy(active, ({ contribId }) => contribId);
 }
 
 function isValid({ status }: ContributionRecord): boolean {

@@ -2,6 +2,7 @@ import { messages } from "#language";
 import {
   reproject,
   reprojectMany,
+  tighterPolicy,
   withMemoryTx,
   type ChangeAccumulator,
   type MemoryTxResult,
@@ -115,6 +116,9 @@ function merge(
   store.graph.deleteNode(droppedId);
   store.merges.repoint(droppedId, keptId);
   changes.add({ nodeIds: [droppedId] });
+  // What was sensitive or forgotten stays so under the other name.
+  const callPolicy = tighterPolicy(kept.callPolicy, dropped.callPolicy);
+  store.graph.patchNode(keptId, { callPolicy });
   reproject(store, "node", keptId, "merge", changes);
 }
 
@@ -140,6 +144,9 @@ function moveEdges(
       const targetId = store.graph.edgeIdFor({ ...ends, relation, scope });
       rebindContributions(store, ref, targetId, ends);
       reproject(store, "edge", targetId, "merge", changes);
+      const target = store.graph.getEdge(targetId)!;
+      const callPolicy = tighterPolicy(target.callPolicy, edge.callPolicy);
+      store.graph.writeEdge({ ...target, callPolicy });
     }
   }
   for (const status of ["superseded", "expired"] as const) {

@@ -72,6 +72,19 @@ test("merged people leave one node that has everything of both", () => {
   expect(decideMerge(store, candidateId, "confirmed").result).toEqual({ keptId: null });
 });
 
+test("what is sensitive stays so when it is merged into something that is not", () => {
+  const store = openTestStore();
+  const candidateId = twoPeople(store);
+  remember(store, PERSON, { memoryId: "node_c" });
+  const ends = { fromNodeId: "node_a", toNodeId: "node_c", relation: "related_to" } as const;
+  const { memoryId: edgeId } = remember(store, ends, { memoryKind: "edge" });
+  store.graph.writeEdge({ ...store.graph.getEdge(edgeId)!, callPolicy: "soft_only" });
+  store.graph.patchNode("node_a", { callPolicy: "soft_only" });
+  decideMerge(store, candidateId, "confirmed", "node_b");
+  expect(store.graph.getNode("node_b")!.callPolicy).toBe("soft_only");
+  expect(store.graph.listEdges("node_b")).toMatchObject([{ callPolicy: "soft_only" }]);
+});
+
 test("only things of one kind are merged", () => {
   const store = openTestStore();
   const candidateId = twoPeople(store, {}, { kind: "org" });

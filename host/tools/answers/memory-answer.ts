@@ -70,7 +70,10 @@ function entitiesIn(
 ): string[] {
   const named = [...store.graph.getNodes(readNodeIds).values()].filter(
     ({ visibility, callPolicy, name }) =>
-      visibility !== "hidden" && callPolicy !== "restricted" && answerText.includes(name),
+      visibility !== "hidden" &&
+      callPolicy !== "restricted" &&
+      name !== "" &&
+      answerText.includes(name),
   );
   const entities = named.flatMap(({ nodeId, assetClass, aboutEntityIds }) =>
     assetClass === "entity" ? [nodeId, ...aboutEntityIds] : aboutEntityIds,

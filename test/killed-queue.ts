@@ -34,7 +34,7 @@ for (let batch = 0; batch < Number(batches); batch++) {
   if (existsSync(answer)) continue;
   const staging = await stageFiles(store, recordFiles(batch, Number(filesPerBatch)));
   await commitDocs(store, USER, staging.docs, 0, { ingestVia: "upload" });
-  staging.release();
+  staging.release(store);
   writeFileSync(answer, "");
 }
 while (hasActiveJobs()) await setTimeout(5);

@@ -27,5 +27,6 @@ export {
   type RetryRefusal,
 } from "./recovery.ts";
 export { runEntry, type EntryOutcome } from "./run-entry.ts";
+export { dropUnusedOriginals } from "./staged-originals.ts";
 export { stageFiles, type StagedItem, type StagedUploadDoc, type Staging } from "./stage-files.ts";
 export { summaryLine, type JobCounts } from "./summary-line.ts";

@@ -1,5 +1,4 @@
 import { UPLOAD_PENDING_TTL_MS, type CleanEngine } from "#api";
-import { releaseBlobs } from "#records";
 import { newId, type SqliteStoreImpl } from "#store";
 import { commitDocs, type CommitResult } from "./commit-docs.ts";
 import type { Staging } from "./stage-files.ts";
@@ -13,8 +12,13 @@ const parked = new Map<string, ParkedUpload>();
  * returns the upload's id.
  */
 export function parkUpload(store: SqliteStoreImpl, userId: string, staging: Staging): string {
-  forgetExpired();
+  dropExpired(store);
   const uploadId = newId("upload");
+  const expiry = setTimeout(() => {
+    forgetClosing();
+    dropExpired(store);
+  }, UPLOAD_PENDING_TTL_MS + 1).unref();
+  const forgetClosing = store.onClose(() => clearTimeout(expiry));
   parked.set(uploadId, { libraryId: store.libraryId, userId, parkedAt: Date.now(), staging });
   return uploadId;
 }
@@ -36,7 +40,7 @@ export async function commitUpload(
     const options = { ingestVia: "upload", engine } as const;
     return { ...(await commitDocs(store, userId, docs, rejected.length, options)), rejected };
   } finally {
-    staging.release();
+    staging.release(store);
   }
 }
 
@@ -44,31 +48,23 @@ export async function commitUpload(
 export function discardUpload(store: SqliteStoreImpl, userId: string, uploadId: string): boolean {
   const staging = takeUpload(store, userId, uploadId);
   if (!staging) return false;
-  staging.release();
-  releaseBlobs(
-    store,
-    staging.docs.map(({ uri }) => uri),
-  );
+  staging.release(store);
   return true;
 }
 
-function takeUpload(
-  { libraryId }: SqliteStoreImpl,
-  userId: string,
-  uploadId: string,
-): Staging | null {
-  forgetExpired();
+function takeUpload(store: SqliteStoreImpl, userId: string, uploadId: string): Staging | null {
+  dropExpired(store);
   const upload = parked.get(uploadId);
-  if (upload?.userId !== userId || upload.libraryId !== libraryId) return null;
+  if (upload?.userId !== userId || upload.libraryId !== store.libraryId) return null;
   parked.delete(uploadId);
   return upload.staging;
 }
 
-/** An expired upload leaves its originals where they are. */
-function forgetExpired(): void {
+/** Of another library's upload the originals go when that library opens again. */
+function dropExpired(store: SqliteStoreImpl): void {
   for (const [uploadId, { parkedAt, staging }] of parked) {
     if (Date.now() - parkedAt <= UPLOAD_PENDING_TTL_MS) continue;
     parked.delete(uploadId);
-    staging.release();
+    staging.release(store);
   }
 }

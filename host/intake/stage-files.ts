@@ -7,7 +7,6 @@ import { sourceTitleOf } from "#reading";
 import {
   blobPath,
   ensureThumb,
-  holdBlobs,
   mimeOf,
   parseUpload,
   pipelineMessages,
@@ -21,6 +20,7 @@ import {
 } from "#records";
 import type { SqliteStoreImpl } from "#store";
 import type { DocFormat } from "#vocabulary";
+import { dropUnusedOriginals, holdOriginal } from "./staged-originals.ts";
 
 /** A document that is ready to become a record. */
 export type StagedUploadDoc = ParsedDoc & {
@@ -52,8 +52,11 @@ export type Staging = {
   rejected: { filename: string; reason: string }[];
   /** An estimate of the model calls that the new documents will take. */
   calls: number;
-  /** Gives the originals free; until then nobody deletes them. Call it after committing or discarding. */
-  release: () => void;
+  /**
+   * Until then nobody deletes the originals. Call it after committing or discarding: then those that
+   * became no record go.
+   */
+  release: (store: SqliteStoreImpl) => void;
 };
 
 /**
@@ -65,14 +68,17 @@ export async function stageFiles(
   files: readonly UploadFile[],
 ): Promise<Staging> {
   const holds: (() => void)[] = [];
-  const hold = (uri: string) => void holds.push(holdBlobs([uri]));
+  const hold = (uri: string) => void holds.push(holdOriginal(store, uri));
   const staging: Staging = {
     docs: [],
     items: [],
     duplicates: [],
     rejected: [],
     calls: 0,
-    release: () => holds.splice(0).forEach((letGo) => letGo()),
+    release(open) {
+      for (const letGo of holds.splice(0)) letGo();
+      dropUnusedOriginals(open);
+    },
   };
   for (const [fileIndex, given] of files.entries()) {
     const text = messages(pipelineMessages);

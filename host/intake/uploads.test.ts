@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { reloadConfig, withLocale } from "#configuration";
 import { setEngineResolver } from "#engine";
 import { onProcessingFinished } from "#memory";
-import { blobPath, type UploadFile } from "#records";
+import { blobPath, createSource, saveBlob, type UploadFile } from "#records";
 import { openTestStore, type SqliteStoreImpl } from "#store";
 import { jobEnd } from "#test/job-end";
 import { scriptedEngine, useEngine } from "#test/scripted-engine";
@@ -13,10 +13,12 @@ import {
   commitDocs,
   commitUpload,
   discardUpload,
+  dropUnusedOriginals,
   parkUpload,
   stageFiles,
   type IngestJob,
 } from "./index.ts";
+import { holdOriginal } from "./staged-originals.ts";
 
 const USER = "local";
 let blobs: string;
@@ -180,19 +182,35 @@ test("discarding an upload deletes its originals unless something else uses them
   expect(readdirSync(blobs)).toEqual([basename(two.path)]);
 });
 
-test("an upload expires after ten minutes and leaves its original", async () => {
-  vi.useFakeTimers({ toFake: ["Date"] });
+test("an upload expires after ten minutes, and its original goes", async () => {
+  const sea = file("sea.png", "waves");
+  const stagings = [await stageFiles(store, [sea]), await stageFiles(store, [sea])];
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
   try {
-    const uploadId = parkUpload(store, USER, await stageFiles(store, [photo]));
-    const expired = parkUpload(store, USER, await stageFiles(store, [photo]));
-    vi.setSystemTime(Date.now() + 600_000);
-    expect(discardUpload(store, USER, uploadId)).toBe(true);
-    vi.setSystemTime(Date.now() + 1);
-    expect(await commitUpload(store, USER, expired)).toBeNull();
+    const [uploadId, expired] = stagings.map((staging) => parkUpload(store, USER, staging));
+    vi.advanceTimersByTime(600_000);
+    expect(discardUpload(store, USER, uploadId!)).toBe(true);
     expect(readdirSync(blobs).length).toBe(1);
+    vi.advanceTimersByTime(1);
+    expect(readdirSync(blobs)).toEqual([]);
+    expect(await commitUpload(store, USER, expired!)).toBeNull();
   } finally {
     vi.useRealTimers();
   }
+});
+
+test("the originals of an upload that the program's end cut off go at the next start", async () => {
+  const [kept, lost] = ["kept", "lost"].map((name) => saveBlob(Buffer.from(name), name).uri);
+  createSource(store, { kind: "file", uri: kept });
+  for (const uri of [kept!, lost!]) {
+    const end = holdOriginal(store, uri);
+    dropUnusedOriginals(store);
+    expect(existsSync(blobPath(uri))).toBe(true);
+    end();
+  }
+  dropUnusedOriginals(store);
+  expect(readdirSync(blobs)).toEqual([kept]);
+  expect(store.settings.all()).toEqual({});
 });
 
 test("a file on the disk is taken away, a refused one stays with the caller", async () => {

@@ -21,6 +21,7 @@ export { pipelineMessages } from "./messages.ts";
 export {
   blobPath,
   holdBlobs,
+  isBlobHeld,
   readBlob,
   releaseBlobs,
   saveBlob,

@@ -140,6 +140,10 @@ export function holdBlobs(uris: Iterable<string>): () => void {
   };
 }
 
+export function isBlobHeld(uri: string): boolean {
+  return held.has(uri);
+}
+
 /**
  * Deletes the originals that nothing uses any more, with the files beside them, and tells how many.
  * Collect the addresses first and delete the records before this call.
@@ -147,7 +151,7 @@ export function holdBlobs(uris: Iterable<string>): () => void {
 export function releaseBlobs(store: SqliteStoreImpl, uris: Iterable<string | null>): number {
   let released = 0;
   for (const uri of new Set(uris)) {
-    if (!uri || held.has(uri) || store.sources.countByUri(uri) > 0) continue;
+    if (!uri || isBlobHeld(uri) || store.sources.countByUri(uri) > 0) continue;
     const file = blobPath(uri);
     if (!isInFolder(file)) continue;
     if (deleteFile(file, "删原件失败")) released++;

@@ -4,7 +4,12 @@ import type { AddressInfo } from "node:net";
 import { join, resolve } from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { reloadConfig } from "#configuration";
-import { activeRunCount, hasActiveJobs, recoverInterruptedRuns } from "#intake";
+import {
+  activeRunCount,
+  dropUnusedOriginals,
+  hasActiveJobs,
+  recoverInterruptedRuns,
+} from "#intake";
 import { getStoreProvider, mkdirPrivate, type SqliteStoreImpl } from "#store";
 import { createApp } from "./app.ts";
 import { LOCAL_USER_ID } from "./authentication.ts";
@@ -125,14 +130,16 @@ function hasActiveRuns(): boolean {
   return store !== null && activeRunCount(store) > 0;
 }
 
-/** Goes on with what the last exit interrupted. Null when the library can't be opened. */
+/** Goes on with what the last exit interrupted, and drops uploads that it cut off. Null when the library can't be opened. */
 export async function recoverInterruptedIngest(): Promise<{
   resumed: number;
   waiting: number;
 } | null> {
   if (!launchToken) throw new Error("recoverInterruptedIngest: 先 startLocalServer");
   const store = compatibleStore();
-  return store && recoverInterruptedRuns(store, LOCAL_USER_ID);
+  if (!store) return null;
+  dropUnusedOriginals(store);
+  return recoverInterruptedRuns(store, LOCAL_USER_ID);
 }
 
 /** What the program's own agents reach the memory tools with; `store` is the library open just then. */

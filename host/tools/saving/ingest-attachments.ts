@@ -63,7 +63,7 @@ export async function ingestAttachments(
       rejected,
     };
   } finally {
-    staging.release();
+    staging.release(store);
   }
 }
 

@@ -1,6 +1,6 @@
 // How search by meaning does in a large library, while a model as heavy as the real one is reading new
 // records: node bench/semantic.ts [passages] [library file, generated when it is missing]
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -73,10 +73,10 @@ async function measure(name: string, work: () => Promise<unknown>): Promise<void
   console.log(name.padEnd(44), figures, note ?? "");
 }
 
+/** Without what is mapped from the library's file, which the system takes back when it needs to. */
 function memory(name: string): void {
-  const { rss, heapUsed } = process.memoryUsage();
-  const [whole, heap] = [rss, heapUsed].map((bytes) => (bytes / 2 ** 20).toFixed(0));
-  console.log(`memory ${name}: ${whole} MB, of it ${heap} MB heap`);
+  const own = /^RssAnon:\s+(\d+)/m.exec(readFileSync("/proc/self/status", "utf8"))?.[1];
+  console.log(`memory ${name}: ${(Number(own) / 1024).toFixed(0)} MB`);
 }
 
 function newRecord(store: SqliteStoreImpl, chunks: number): void {
@@ -139,8 +139,9 @@ await measure("40 searches while a long record is indexed", async () => {
 await indexing;
 memory("after indexing");
 await wait(61_000);
-globalThis.gc?.();
 memory("after 60 idle seconds");
-await measure("the first search after that", async () => (await search(store)).found);
+// What an agent's run does at its beginning, while its model still thinks.
+await measure("load them again", () => index.warm());
+await measure("the first search after that", async () => `${(await search(store)).found} found`);
 store.close();
 rmSync(folder, { recursive: true });

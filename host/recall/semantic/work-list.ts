@@ -4,7 +4,7 @@ import type { RecallTarget } from "../request.ts";
 import { RETRIEVAL_MODEL_REVISION } from "./passages.ts";
 
 const KINDS = ["node", "event", "chunk"] as const;
-const PAGE = 256;
+const PAGE = 64;
 
 /** What may lack vectors: first what has changed, then the rest of the library once. */
 export class WorkList {

@@ -40,6 +40,9 @@ export function persistChunks(
   return chunks.map(toPersisted);
 }
 
+/** Storing these takes some 20 milliseconds. */
+const CHUNKS_AT_ONCE = 12;
+
 /**
  * The same for a text of any length, without holding the event loop: the stored text grows portion
  * by portion. Note the text's digest (`writeChunkedHash`) only afterwards; then a text whose storing
@@ -55,7 +58,8 @@ export async function persistLongText(
   const batch = batchOf(store, sourceId, uploadId, options);
   const records = recordsOf(text, batch);
   const persisted: PersistedChunk[] = [];
-  for (let chunks = take(records, 50); chunks.length > 0; chunks = take(records, 50)) {
+  const next = () => take(records, CHUNKS_AT_ONCE);
+  for (let chunks = next(); chunks.length > 0; chunks = next()) {
     writeChunks(store, batch, chunks);
     for (const chunk of chunks) persisted.push(toPersisted(chunk));
     await setImmediate();

@@ -1,11 +1,12 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { SqlDatabase } from "./driver.ts";
-import { fullTextTables, type FullTextKind } from "./schema-search.ts";
+import { fullTextTables, indexInSmallPortions, type FullTextKind } from "./schema-search.ts";
 import { noteDeletedRows } from "./unused-space.ts";
 
-/** How long a step may hold the event loop, in milliseconds. */
-const STEP_MS = 5;
-/** So many pages of the index are merged in that time. */
+// A step holds the event loop for some 5 milliseconds, 20 when it writes the log into the file.
+
+/** So long a step deletes rows; the index follows when they are committed, which takes several times as long. */
+const DELETING_MS = 1;
 const PAGES_PER_STEP = 48;
 /** After so many steps the log has some megabytes. */
 const STEPS_PER_CHECKPOINT = 16;
@@ -54,7 +55,7 @@ export class Erasure {
 
   /** Leaves the event loop to others for as long as each step took. */
   async #goOn(steps: Iterator<number | void>): Promise<void> {
-    let rest = STEP_MS;
+    let rest = 0;
     while (true) {
       await pause(rest);
       if (this.#isEnded) return;
@@ -79,6 +80,8 @@ export function* eraseDeleted(db: SqlDatabase): Generator<number | void> {
   const forget = db.prepare("DELETE FROM fulltext_rows WHERE row_id = ?");
   const tables = Object.values(fullTextTables).map(({ table }) => table);
   for (let rows = deletedRows.all(); rows.length > 0; rows = deletedRows.all()) {
+    // An earlier build left this out.
+    for (const table of tables) indexInSmallPortions(db, table);
     yield* inSteps(db, rows, ({ row, kind }) =>
       db.prepareOnce(`DELETE FROM ${fullTextTables[kind].table} WHERE rowid = ?`).run(row),
     );
@@ -90,10 +93,10 @@ export function* eraseDeleted(db: SqlDatabase): Generator<number | void> {
   }
 }
 
-/** Does so much of the work in one transaction as fits into a step. */
+/** Does as much of the work in one transaction as fits into a step. */
 function* inSteps<T>(db: SqlDatabase, items: T[], work: (item: T) => void): Generator<void> {
   for (let next = 0; next < items.length; yield) {
-    const end = performance.now() + STEP_MS;
+    const end = performance.now() + DELETING_MS;
     db.transaction(() => {
       do work(items[next++]!);
       while (next < items.length && performance.now() < end);

@@ -44,5 +44,16 @@ export function createFullTextTables(db: SqlDatabase): void {
         ${id} UNINDEXED, tokens, tokenize = 'unicode61 remove_diacritics 2'
       );
     `);
+    indexInSmallPortions(db, table);
   }
+}
+
+/**
+ * Without `secure-delete`, a deletion doesn't rewrite the index but leaves that to its merging (see
+ * erasure.ts). With a high `crisismerge`, that is done a few pages at a time, not all at once.
+ */
+export function indexInSmallPortions(db: SqlDatabase, table: string): void {
+  const configure = db.prepare(`INSERT INTO ${table} (${table}, rank) VALUES (?, ?)`);
+  configure.run("secure-delete", 0n);
+  configure.run("crisismerge", 64n);
 }

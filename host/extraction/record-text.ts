@@ -1,9 +1,9 @@
-import { createHash } from "node:crypto";
 import type { AgentEngine } from "#engine";
 import { messages } from "#language";
 import type { Run } from "#publishing";
 import {
   chunkedHashOf,
+  contentHashOf,
   loadChunks,
   persistLongText,
   pipelineMessages,
@@ -43,7 +43,7 @@ async function ensureChunks(
   text: string,
   textOrigin?: TextOrigin,
 ): Promise<PersistedChunk[]> {
-  const digest = createHash("sha1").update(text).digest("hex");
+  const digest = await contentHashOf(text);
   const source = store.sources.get(sourceId);
   if (source && chunkedHashOf(source) === digest) {
     const chunks = loadChunks(store, sourceId);

@@ -6,7 +6,7 @@ import { extensionOf } from "./file-names.ts";
 import { mediaDoc, typeRefusal } from "./file-types.ts";
 import { pipelineMessages } from "./messages.ts";
 import { type ParsedDoc, parseFile, type ParseResult, type ParseSettings } from "./parse-file.ts";
-import type { FilePreview } from "./preview.ts";
+import { type FilePreview, previewReader } from "./preview.ts";
 
 /** A file in memory, or on the disk: then only its reader loads it. */
 export type UploadFile = { name: string; mime: string } & (
@@ -21,8 +21,14 @@ export type FileTask = {
   locale: Locale;
 };
 
-/** What the reader sends: documents in portions, each to be acknowledged, and at last its result. */
-export type FileAnswer = { docs: ParsedDoc[] } | { result: ParseResult | FilePreview };
+/**
+ * What the reader sends: documents in portions, and what doesn't fit in one of the last document's text,
+ * each to be acknowledged; at last its result.
+ */
+export type FileAnswer =
+  | { docs: ParsedDoc[] }
+  | { text: string }
+  | { result: ParseResult | Uint8Array<ArrayBuffer> };
 
 const PACKED = new Set(["pdf", "docx", "xlsx", "xlsm", "zip"]);
 const SMALL = 100_000;
@@ -39,7 +45,10 @@ export async function parseUpload(file: UploadFile): Promise<ParseResult> {
     if (bytes) return await parseFile({ ...file, bytes }, settings);
     const docs: ParsedDoc[] = [];
     const task: FileTask = { kind: "parse", file, settings, locale: currentLocale() };
-    const result = await runTask<ParseResult>(task, (portion) => docs.push(...portion));
+    const result = await runTask<ParseResult>(task, (portion) => {
+      if ("docs" in portion) docs.push(...portion.docs);
+      else docs.at(-1)!.text += portion.text;
+    });
     return result.ok ? { ok: true, docs } : result;
   } catch (error) {
     const text = messages(pipelineMessages);
@@ -55,9 +64,13 @@ async function smallText(file: UploadFile): Promise<Uint8Array | null> {
   return (await stat(file.path)).size <= SMALL ? readFile(file.path) : null;
 }
 
-/** The file pane's view of an original: tables as rows, a Word document as HTML. A failed reader throws. */
-export function buildPreview(name: string, bytes: Uint8Array): Promise<FilePreview> {
-  const file = { name, mime: "", bytes };
+/**
+ * The file pane's view of an original: tables as rows, a Word document as HTML. It comes as the JSON text
+ * of a `FilePreview`, as a table may have millions of cells. A failed reader throws.
+ */
+export async function buildPreview(file: UploadFile): Promise<Uint8Array<ArrayBuffer>> {
+  const none: FilePreview = { kind: "none" };
+  if (!previewReader(file.name)) return new TextEncoder().encode(JSON.stringify(none));
   return runTask({ kind: "preview", file, settings: parseSettings(), locale: currentLocale() });
 }
 
@@ -70,7 +83,7 @@ function parseSettings(): ParseSettings {
 
 function runTask<Result>(
   task: FileTask,
-  takeIn: (docs: ParsedDoc[]) => void = () => {},
+  takeIn: (portion: Exclude<FileAnswer, { result: unknown }>) => void = () => {},
 ): Promise<Result> {
   return new Promise((resolve, reject) => {
     const script = new URL("./file-worker.ts", import.meta.url);
@@ -79,7 +92,7 @@ function runTask<Result>(
       if ("result" in answer) {
         resolve(answer.result as Result);
       } else {
-        takeIn(answer.docs);
+        takeIn(answer);
         worker.postMessage("next", []);
       }
     });

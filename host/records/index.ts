@@ -9,6 +9,7 @@ export {
   type PersistedChunk,
   type PersistOptions,
 } from "./chunks.ts";
+export { contentHashOf } from "./content-hash.ts";
 export {
   conversationBody,
   conversationHeader,

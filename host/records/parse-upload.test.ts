@@ -1,9 +1,10 @@
+import { createHash } from "node:crypto";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setLocaleResolver } from "#language";
 import { afterEach, expect, test } from "vitest";
-import { buildPreview, parseUpload } from "./index.ts";
+import { buildPreview, contentHashOf, parseUpload } from "./index.ts";
 import { sampleDocx, samplePdf, sampleXlsx, sampleZip } from "./samples.ts";
 
 afterEach(() => setLocaleResolver(() => "zh"));
@@ -20,6 +21,11 @@ async function docsOf(name: string, content: string | Uint8Array, mime = "") {
 async function reasonOf(name: string, content: string | Uint8Array, mime = "") {
   const result = await parseUpload({ name, mime, bytes: bytesOf(content) });
   return result.ok ? null : result.reason;
+}
+
+async function preview(name: string, content: string | Uint8Array): Promise<unknown> {
+  const json = await buildPreview({ name, mime: "", bytes: bytesOf(content) });
+  return JSON.parse(Buffer.from(json).toString());
 }
 
 const gb18030 = Uint8Array.of(0xc4, 0xe3, 0xba, 0xc3, 0x0d, 0x0a, 0x61);
@@ -80,6 +86,14 @@ test("a file on the disk is read from there", async () => {
   const result = await parseUpload({ name: "a.pdf", mime: "", path });
   rmSync(folder, { recursive: true });
   expect(result).toMatchObject({ ok: true, docs: [{ text: "text" }] });
+});
+
+test("a long text comes whole, and so does its digest", async () => {
+  const text = `a${"😀".repeat(1_000_000)}`;
+  const [doc] = await docsOf("a.txt", text);
+  expect(doc!.text === text).toBe(true);
+  const digest = createHash("sha1").update(text).digest("hex");
+  expect(await contentHashOf(doc!.text)).toBe(digest);
 });
 
 test("a picture and a recording are recognised and not read", async () => {
@@ -170,13 +184,13 @@ test("what declares to be huge is refused before it is unpacked", async () => {
 });
 
 test("the file pane shows tables as rows and a Word document as HTML", async () => {
-  expect(await buildPreview("data.tsv", bytesOf("a\tb"))).toEqual({
+  expect(await preview("data.tsv", "a\tb")).toEqual({
     kind: "sheets",
     sheets: [{ name: "data", rows: [["a", "b"]] }],
   });
-  expect(await buildPreview("a.docx", sampleDocx(paragraph("x")))).toEqual({
+  expect(await preview("a.docx", sampleDocx(paragraph("x")))).toEqual({
     kind: "html",
     html: "<p>x</p>",
   });
-  expect(await buildPreview("notes.md", bytesOf("a"))).toEqual({ kind: "none" });
+  expect(await preview("notes.md", "a")).toEqual({ kind: "none" });
 });

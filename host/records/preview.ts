@@ -10,17 +10,21 @@ export type FilePreview =
   | { kind: "html"; html: string }
   | { kind: "none" };
 
-export async function previewFile(name: string, bytes: Uint8Array): Promise<FilePreview> {
-  switch (extensionOf(name)) {
-    case "xlsx":
-    case "xlsm":
-      return { kind: "sheets", sheets: xlsxSheets(bytes) };
-    case "csv":
-    case "tsv":
-      return { kind: "sheets", sheets: [{ name: stemOf(name), rows: csvRows(decodeText(bytes)) }] };
-    case "docx":
-      return { kind: "html", html: await docxToHtml(bytes) };
-    default:
-      return { kind: "none" };
-  }
+type Reader = (bytes: Uint8Array, name: string) => FilePreview | Promise<FilePreview>;
+
+const workbook: Reader = (bytes) => ({ kind: "sheets", sheets: xlsxSheets(bytes) });
+const table: Reader = (bytes, name) => {
+  return { kind: "sheets", sheets: [{ name: stemOf(name), rows: csvRows(decodeText(bytes)) }] };
+};
+
+const READERS: Partial<Record<string, Reader>> = {
+  xlsx: workbook,
+  xlsm: workbook,
+  csv: table,
+  tsv: table,
+  docx: async (bytes) => ({ kind: "html", html: await docxToHtml(bytes) }),
+};
+
+export function previewReader(name: string): Reader | undefined {
+  return READERS[extensionOf(name)];
 }

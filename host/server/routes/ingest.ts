@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { Hono } from "hono";
 import {
   INGEST_TEXT_MEDIA,
@@ -12,7 +11,7 @@ import { stageContent } from "#extraction";
 import { enqueueRunNow, getJob, startJob } from "#intake";
 import { messages } from "#language";
 import { sourceTitleOf } from "#reading";
-import { captureNote, createSource, type SourceKind } from "#records";
+import { captureNote, contentHashOf, createSource, type SourceKind } from "#records";
 import { newId, nowIso, type SqliteStoreImpl } from "#store";
 import { isOneOf } from "#vocabulary";
 import type { RequestState } from "../authentication.ts";
@@ -97,7 +96,7 @@ async function takeIn(
   title: string,
 ): Promise<{ sourceId: string; title: string; isRead: boolean }> {
   const { filename, content = "", ingestVia, mediaType } = item;
-  const contentHash = createHash("sha1").update(content).digest("hex");
+  const contentHash = await contentHashOf(content);
   const known = store.sources.findDuplicate(filename ?? null, contentHash);
   if (known) {
     store.sources.addCapture({

@@ -1,5 +1,4 @@
 import { statSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { Hono } from "hono";
 import { sourceRoutes } from "#api";
 import { fileAnswer } from "#configuration";
@@ -44,7 +43,7 @@ mount(originalsApp, sourceRoutes.preview, async ({ store, params }) => {
     });
     return { kind: "segments" as const, segments };
   }
-  return buildPreview(name, await readFile(originalOf(store, source)));
+  return json(await buildPreview({ name, mime: "", path: originalOf(store, source) }));
 });
 
 mount(originalsApp, sourceRoutes.previewUpload, async ({ c }) => {
@@ -52,11 +51,15 @@ mount(originalsApp, sourceRoutes.previewUpload, async ({ c }) => {
   try {
     const [file] = files;
     if (!file) throw badRequest(messages(routeMessages).noFiles);
-    return await buildPreview(file.name, await readFile(file.path));
+    return json(await buildPreview(file));
   } finally {
     await remove();
   }
 });
+
+function json(text: Uint8Array<ArrayBuffer>): Response {
+  return new Response(text, { headers: { "content-type": "application/json" } });
+}
 
 /** Where a record's file lies. Also notes that it is gone from there, or back. */
 function originalOf(store: SqliteStoreImpl, source: SourceRecord): string {

@@ -3,10 +3,11 @@ import { messages } from "#language";
 import { emitIngestRecorded } from "#memory";
 import type { MemoryToolOutput } from "#memory-tools";
 import { sourceTitleOf } from "#reading";
+import { contentHashOf } from "#records";
 import type { MemoryToolContext } from "../context.ts";
 import type { ResolvedUserText, SessionAuth } from "../session-auth.ts";
 import { cardMessages } from "./card-messages.ts";
-import { hashOf, storeMemoryText, type TextPlace } from "./store-text.ts";
+import { storeMemoryText, type TextPlace } from "./store-text.ts";
 
 export type TextToSave = {
   text: string;
@@ -28,7 +29,7 @@ export async function ingestText(
   // The name of a file that came with the message is no title for what was written in it.
   const claimed = claimedTitle?.trim() || undefined;
   const title = claimed && session?.resolveAttachment?.(claimed) ? undefined : claimed;
-  const sourceHash = hashOf(text);
+  const sourceHash = await contentHashOf(text);
   const existing = store.sources.findDuplicate(title ?? null, sourceHash);
   if (existing?.pipelineStats.extractedAt) {
     return {

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { stageContent } from "#extraction";
 import { createSource } from "#records";
 import { newId, type SourceRecord } from "#store";
@@ -51,8 +50,4 @@ export async function storeMemoryText(
   });
   await stageContent(store, sourceId, newId("mcp"), text, textOrigin);
   return sourceId;
-}
-
-export function hashOf(text: string): string {
-  return createHash("sha1").update(text, "utf8").digest("hex");
 }

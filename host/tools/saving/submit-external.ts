@@ -1,9 +1,10 @@
 import { enqueueRun, startJob } from "#intake";
 import { messages } from "#language";
+import { contentHashOf } from "#records";
 import type { MemoryToolContext } from "../context.ts";
 import { ToolDeniedError } from "../denied.ts";
 import { cardMessages } from "./card-messages.ts";
-import { hashOf, storeMemoryText } from "./store-text.ts";
+import { storeMemoryText } from "./store-text.ts";
 
 export type ExternalSubmission =
   | { status: "duplicate"; sourceId: string }
@@ -22,7 +23,7 @@ export async function submitExternalMemory(
   if (!text.trim()) throw new Error("Empty submission");
 
   // Each connection has its own duplicates: none learns what another one has saved.
-  const sourceHash = `external:${external.clientId}:${hashOf(text)}`;
+  const sourceHash = `external:${external.clientId}:${await contentHashOf(text)}`;
   const existing = store.sources.findDuplicate(title ?? null, sourceHash);
   if (existing && (existing.pipelineStats.extractedAt || store.runs.latestRun(existing.sourceId))) {
     return { status: "duplicate", sourceId: existing.sourceId };

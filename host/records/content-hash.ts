@@ -1,0 +1,17 @@
+import { createHash } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
+import { sliceText } from "#text";
+
+const PORTION = 1_000_000;
+
+/** The digest by which the same text is known again. Of a long one others get their turn in between. */
+export async function contentHashOf(text: string): Promise<string> {
+  const hash = createHash("sha1");
+  for (let at = 0; at < text.length;) {
+    if (at > 0) await setImmediate();
+    const portion = sliceText(text, at, at + PORTION);
+    hash.update(portion);
+    at += portion.length;
+  }
+  return hash.digest("hex");
+}

@@ -89,6 +89,8 @@ test("states that do not fit the kind are refused to models and forgiven when re
     { path: ["resolutionState"], message: "resolutionState 只用于 question" },
   ]);
   expect(readAsset(odd)).not.toHaveProperty("resolutionState");
+  expect(readAsset({ knowledgeState: "Disputed" })).toMatchObject({ knowledgeState: "disputed" });
+  expect(readAsset({ knowledgeState: "verified" })).not.toHaveProperty("knowledgeState");
 });
 
 test.for([

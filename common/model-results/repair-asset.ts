@@ -7,6 +7,8 @@ import {
   EvidenceLevel,
   ExtractedAssetClass,
   ExtractedAssetKind,
+  KnowledgeState,
+  ResolutionState,
   SensitiveCategory,
   Stance,
   isKindOfClass,
@@ -156,6 +158,8 @@ export function normalizeAssetEnums(value: unknown): unknown {
   asset = fixEnumField(asset, "stance", Stance);
   asset = fixEnumField(asset, "evidenceLevel", EvidenceLevel);
   asset = fixEnumField(asset, "directSignal", DirectSignal);
+  asset = fixEnumField(asset, "knowledgeState", KnowledgeState);
+  asset = fixEnumField(asset, "resolutionState", ResolutionState);
   asset = fixEnumList(asset, "sensitiveCategories", SensitiveCategory);
   return fixScope(asset);
 }

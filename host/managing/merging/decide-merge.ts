@@ -144,7 +144,8 @@ function moveEdges(
       const targetId = store.graph.edgeIdFor({ ...ends, relation, scope });
       rebindContributions(store, ref, targetId, ends);
       reproject(store, "edge", targetId, "merge", changes);
-      const target = store.graph.getEdge(targetId)!;
+      const target = store.graph.getEdge(targetId);
+      if (!target) continue;
       const callPolicy = tighterPolicy(target.callPolicy, edge.callPolicy);
       store.graph.writeEdge({ ...target, callPolicy });
     }

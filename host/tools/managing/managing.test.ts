@@ -174,10 +174,9 @@ test("a signal rests on what the agent has read in this run", async () => {
   const store = openTestStore();
   const opinion = { ...FACT, assetClass: "cognition", kind: "opinion" } as const;
   const { memoryId: nodeId, evidenceId } = remember(store, opinion);
-  const said = `照这个做了。${"细节".repeat(2000)}`;
-  const report = (members: Partial<SessionAuth>) => {
+  const report = (members: Partial<SessionAuth>, said = "我们照做了吗？没有") => {
     const signal = { nodeId, kind: "execution", evidenceIds: [evidenceId] };
-    const input = { ...signal, userMessageId: "message", userQuote: "照这个做了" };
+    const input = { ...signal, userMessageId: "message", userQuote: "我们照做了" };
     return callMemoryTool("report_memory_signal", input, by(store, said, members));
   };
   await expect(report({})).rejects.toThrow("本轮实际读过");
@@ -186,7 +185,12 @@ test("a signal rests on what the agent has read in this run", async () => {
     nodeIds: new Set([nodeId]),
     evidenceIds: new Set([evidenceId]),
   };
-  expect(await report({ currentRunReadSet: () => read })).toMatchObject({ recorded: true });
+  const members = { currentRunReadSet: () => read };
+  expect(await report(members)).toMatchObject({ recorded: true });
+  // What the agent quotes doesn't count without the rest of the message.
+  const signals = [...store.settings.withPrefix("cognition-signal:item:").values()];
+  expect(signals).toMatchObject([{ directional: false }]);
+  await expect(report(members, `我们照做了。${"细节".repeat(2000)}`)).rejects.toThrow("原话审计");
 });
 
 test("without topics their actions say so", async () => {

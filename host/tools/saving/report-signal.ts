@@ -3,9 +3,6 @@ import { ToolDeniedError } from "../denied.ts";
 import { implement } from "../implementation.ts";
 import { verifyManagementMessage } from "../managing/intent.ts";
 
-/** A signal keeps so much of the user's message. */
-const MOST_QUOTED = 2000;
-
 export const reportMemorySignalImpl = implement("report_memory_signal", (input, context) => {
   const { nodeId, kind, evidenceIds } = input;
   const management = verifyManagementMessage(context, "report_memory_signal", input);
@@ -14,7 +11,8 @@ export const reportMemorySignalImpl = implement("report_memory_signal", (input, 
     const message = "行为信号必须绑定本轮实际读过的观点和证据";
     throw new ToolDeniedError("report_memory_signal", "authorization", message);
   }
-  const { sessionId, runId, messageId, quote } = management.intentProof;
+  // The whole message: an excerpt could leave out that the user denies it, or quotes somebody else.
+  const { sessionId, runId, messageId, quote: userQuote } = management.intentProof;
   const { result } = recordCognitionSignal(context.store, {
     nodeId,
     kind,
@@ -22,7 +20,7 @@ export const reportMemorySignalImpl = implement("report_memory_signal", (input, 
     sessionId,
     runId,
     messageId,
-    userQuote: quote.length <= MOST_QUOTED ? quote : input.userQuote,
+    userQuote,
     at: management.at,
   });
   return result;

@@ -7,7 +7,7 @@ import { retrievalUnits } from "../retrieval-units.ts";
 /** Passages in the order of their similarity, from a place on; an empty page is the end. */
 export type NearestPassages = (skip: number, limit: number) => Promise<SemanticCandidate[]>;
 
-const PAGE = 500;
+const PAGE = 1000;
 
 /**
  * The best memories that this reader may see, each with its best passage. Reading a memory takes far

@@ -76,10 +76,15 @@ function nearest({ question, minimum, skip, limit }: Question): SemanticCandidat
   }
   const key = (place: number) => passages[place]!.unitKey;
   near.sort((a, b) => scores[b]! - scores[a]! || (key(a) < key(b) ? -1 : 1));
-  return near.slice(skip, skip + limit).map((place) => {
-    const { unitKey, textHash } = passages[place]!;
-    return { ...memoryOf(unitKey), unitKey, textHash, score: scores[place]! };
-  });
+  // A long passage has many vectors: the first one here is the best.
+  const best = new Map<Passage, number>();
+  for (const place of near) {
+    const passage = passages[place]!;
+    if (!best.has(passage)) best.set(passage, scores[place]!);
+  }
+  return Array.from(best)
+    .slice(skip, skip + limit)
+    .map(([passage, score]) => ({ ...memoryOf(passage.unitKey), ...passage, score }));
 }
 
 /** The cosine, since all vectors have length 1. */

@@ -55,17 +55,17 @@ test("only what the user confirmed leads to an existing node", () => {
 test("candidates come in order: the model's word, equal names, similar names", () => {
   const store = libraryWith(
     { nodeId: "alias", name: "KL", aliases: ["KESTREL LOG"] },
+    { nodeId: "new", name: "kestrellog" },
     { nodeId: "person", name: "Kestrel Log", kind: "person" },
     { nodeId: "gone", name: "Kestrel Log", lifecycleStatus: "superseded" },
     { nodeId: "similar", name: "The quarterly report of the northern river observatory" },
     { nodeId: "linked", name: "The quarterly report of the northern river observatory!" },
   );
-  const created = [{ nodeId: "new", name: "kestrellog", aliases: [], kind: "concept" }];
   const found = mention({
     aliases: ["The quarterly report of the northern river observatory."],
     existingRef: "linked",
   });
-  expect(candidates(store, found, created)).toEqual([
+  expect(candidates(store, found)).toEqual([
     "linked model_link",
     "alias same_name",
     "new same_name",

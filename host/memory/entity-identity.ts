@@ -27,13 +27,8 @@ const MOST_CANDIDATES = 20;
 /**
  * The node that a mention belongs to. Only an identity that the user confirmed leads to an existing
  * node; equal and similar names and the model's own word are candidates for the user to decide.
- * The entities of the library are looked up by their names; `created` adds those that have no row yet.
  */
-export function resolveEntity(
-  store: SqliteStoreImpl,
-  mention: EntityMention,
-  created: readonly KnownName[] = [],
-): EntityResolution {
+export function resolveEntity(store: SqliteStoreImpl, mention: EntityMention): EntityResolution {
   const { kind, existingRef } = mention;
   const names = [mention.name, ...mention.aliases].map((name) => name.trim()).filter(Boolean);
   const normalNames = names.map(normalizeName).filter(Boolean);
@@ -53,19 +48,13 @@ export function resolveEntity(
   const identityAmbiguous = existingRef !== null && store.graph.getNode(existingRef) !== null;
   if (identityAmbiguous) candidates.set(existingRef, "model_link");
 
-  const createdOfKind = created.filter((entity) => entity.kind === kind);
   const { names: index } = store.graph;
   propose(index.called(normalNames, kind, MOST_CANDIDATES), "same_name");
-  propose(
-    createdOfKind.filter((entity) => namesOf(entity).some((name) => normalNames.includes(name))),
-    "same_name",
-  );
   if (candidates.size < MOST_CANDIDATES && normalNames.some(similarNameEligible)) {
-    const similar = [...index.maybeSimilar(normalNames, kind), ...createdOfKind];
-    propose(
-      similar.filter((entity) => similarNames(normalNames, namesOf(entity))),
-      "similar_name",
-    );
+    const similar = index
+      .maybeSimilar(normalNames, kind)
+      .filter((entity) => similarNames(normalNames, namesOf(entity)));
+    propose(similar, "similar_name");
   }
   const mergeCandidates = [...candidates].map(([otherId, reason]) => ({ otherId, reason }));
   return { nodeId: newId("node"), isNew: true, identityAmbiguous, mergeCandidates };

@@ -3,12 +3,11 @@ import { parseJson, toJson } from "./columns.ts";
 import { Conditions, LISTED, pageLimit } from "./conditions.ts";
 import type { SqlDatabase, SqlInput, SqlStatement } from "./driver.ts";
 import { FullTextIndex } from "./fulltext.ts";
-import { EDGES, KNOWN_NAME, NODES, toKnownName } from "./graph-records.ts";
+import { EDGES, NODES, toKnownName } from "./graph-records.ts";
 import type {
   EdgeRecord,
   GraphAuditEvent,
   KnownName,
-  KnownNameRow,
   NodeInput,
   NodeRecord,
 } from "./graph-records.ts";
@@ -273,14 +272,18 @@ export class SqliteGraphStore {
    * What the nodes of a class are called, hidden ones too. The same library always gives the same
    * order, whenever its nodes were written: the list enters prompts.
    */
-  listNamesFor(assetClass: AssetClass): KnownName[] {
-    return this.#db
-      .prepare<KnownNameRow>(
-        `SELECT ${KNOWN_NAME} FROM graph_nodes
-         WHERE asset_class = ? AND lifecycle_status <> 'superseded' ORDER BY name, node_id`,
+  listNamesFor(assetClass: AssetClass, limit = -1): KnownName[] {
+    // There may be very many; lists of values are read in half the time of rows with names.
+    const rows = this.#db
+      .prepare(
+        `SELECT node_id, name, aliases, kind FROM graph_nodes
+         WHERE asset_class = ? AND lifecycle_status <> 'superseded'
+         ORDER BY name, node_id LIMIT ?`,
       )
-      .all(assetClass)
-      .map(toKnownName);
+      .values(assetClass, limit) as [string, string, string, string][];
+    return rows.map(([nodeId, name, aliases, kind]) =>
+      toKnownName({ nodeId, name, aliases, kind }),
+    );
   }
 
   /** The nodes that this one is known to be another name of. */

@@ -2,9 +2,9 @@ import type { NodeHit } from "#memory-tools";
 import type { NodeRecord } from "#store";
 import { opinionStateOf } from "#vocabulary";
 import { refused, type HitAdmission } from "./admission.ts";
-import { withholdsSensitive, type HitContext } from "./context.ts";
+import type { HitContext } from "./context.ts";
 import { readMemory } from "./read-memory.ts";
-import { isSensitiveText } from "./sensitive.ts";
+import { withheldOutside } from "./withheld-outside.ts";
 
 /** With two fields that the tools' contract leaves out. */
 export type NodeReading = NodeHit & Pick<NodeRecord, "aboutEntityIds" | "sourceEventIds">;
@@ -47,11 +47,4 @@ export function admitNode(context: HitContext, node: NodeRecord): HitAdmission<N
   };
   const visibleText = [name, ...aliases, ...descriptions].join(" ");
   return { allowed: true, hit, tags: visible.tags, visibleText };
-}
-
-/** Whether an outside tool gets nothing of the node, because something in it is sensitive. */
-export function withheldOutside(context: HitContext, node: NodeRecord): boolean {
-  if (!withholdsSensitive(context)) return false;
-  const texts = [node.name, node.description, node.domain, ...node.aliases];
-  return node.sensitiveCategories.length > 0 || isSensitiveText(texts.join("\n"));
 }

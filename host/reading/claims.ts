@@ -1,4 +1,4 @@
-import type { ProjectedClaim } from "#memory";
+import { projectClaims, type ProjectedClaim } from "#memory";
 import type { ContributionRecord, EvidenceRecord, SourceRecord } from "#store";
 import type { AssetClass } from "#vocabulary";
 import { gateClaim } from "./claim-gate.ts";
@@ -11,8 +11,7 @@ export type MemoryMaterial = {
   contributions: readonly ContributionRecord[];
   /** Only what is active. */
   evidence: readonly EvidenceRecord[];
-  claims: readonly ProjectedClaim[];
-  /** At least those of the contributions and the evidence. */
+  /** Those of the contributions and the evidence; only readers from outside need them. */
   sources: ReadonlyMap<string, SourceRecord>;
 };
 
@@ -27,7 +26,7 @@ export type GatedClaims = {
 /** The claims of a memory that this reader may see, and their evidence. */
 export function gateClaims(
   context: HitContext,
-  { contributions, evidence, claims, sources }: MemoryMaterial,
+  { contributions, evidence, sources }: MemoryMaterial,
   assetClass?: AssetClass,
 ): GatedClaims {
   const sourceIds = new Map(contributions.map((c) => [c.contribId, c.sourceId]));
@@ -57,7 +56,7 @@ export function gateClaims(
   };
 
   const gated: GatedClaims = { claims: [], evidence: [], tags: new Set(), refusals: [] };
-  for (const claim of claims) {
+  for (const claim of projectClaims(contributions, evidence)) {
     const itsEvidence = evidenceOf.get(claim.contribId) ?? [];
     const facts = {
       ...claim,

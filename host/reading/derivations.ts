@@ -1,9 +1,10 @@
 import { isBehaviorContribution } from "#memory";
 import type { ContributionRecord, NodeRecord, SqliteStoreImpl } from "#store";
 import { refused, type HitAdmission } from "./admission.ts";
-import { admitNode, withheldOutside, type NodeReading } from "./admit-node.ts";
+import { admitNode, type NodeReading } from "./admit-node.ts";
 import type { HitContext } from "./context.ts";
-import { buildEventHit } from "./event-hit.ts";
+import { readableAmong } from "./readable.ts";
+import { withheldOutside } from "./withheld-outside.ts";
 
 // What the system concluded from memories is only for readers that may see those memories.
 
@@ -27,29 +28,29 @@ export function topicDerivationReadable(
   context: HitContext,
   path: ReadonlySet<string> = new Set(),
 ): boolean {
-  if (path.has(node.nodeId) || !admitNode(context, node).allowed) return false;
-  if (node.assetClass !== "nav") return true;
-  const way = new Set([...path, node.nodeId]);
-  const isNodeReadable = (nodeId: string) => {
-    const input = store.graph.getNode(nodeId);
-    return input !== null && topicDerivationReadable(store, input, context, way);
-  };
-  const isEventReadable = (eventId: string) => {
-    const input = store.memory.get(eventId);
-    return input !== null && buildEventHit(context, input).allowed;
-  };
-  return store.contributions
-    .listConclusions("node", node.nodeId, ["active", "provisional"])
-    .flatMap(derivationsOf)
-    .every(
-      ({ nodeIds, eventIds }) =>
-        nodeIds.length + eventIds.length > 0 &&
-        nodeIds.every(isNodeReadable) &&
-        eventIds.every(isEventReadable),
-    );
+  const { nodeId, assetClass } = node;
+  if (path.has(nodeId) || readableAmong(context, "node", [nodeId]).length === 0) return false;
+  if (assetClass !== "nav") return true;
+  const derivations = store.contributions
+    .listConclusions("node", nodeId, ["active", "provisional"])
+    .flatMap(derivationsOf);
+  const nodeIds = derivations.flatMap((inputs) => inputs.nodeIds);
+  const eventIds = derivations.flatMap((inputs) => inputs.eventIds);
+  const nodes = readableAmong(context, "node", nodeIds);
+  const way = new Set([...path, nodeId]);
+  return (
+    derivations.every(hasInputs) &&
+    nodes.length === nodeIds.length &&
+    readableAmong(context, "event", eventIds).length === eventIds.length &&
+    nodes.every((input) => topicDerivationReadable(store, input, context, way))
+  );
 }
 
 type Inputs = { nodeIds: string[]; eventIds: string[] };
+
+function hasInputs({ nodeIds, eventIds }: Inputs): boolean {
+  return nodeIds.length + eventIds.length > 0;
+}
 
 /** What the topic graph made a contribution from; nothing for what it did not make. */
 function derivationsOf({ assertion }: ContributionRecord): Inputs[] {

@@ -1,9 +1,9 @@
 import type { EventHit } from "#memory-tools";
 import type { MemoryEventRecord } from "#store";
 import { refused, type HitAdmission } from "./admission.ts";
-import { withholdsSensitive, type HitContext } from "./context.ts";
+import type { HitContext } from "./context.ts";
 import { readMemory } from "./read-memory.ts";
-import { isSensitiveText } from "./sensitive.ts";
+import { withheldOutside } from "./withheld-outside.ts";
 
 /** With two fields that the tools' contract leaves out. */
 export type EventReading = EventHit &
@@ -15,7 +15,7 @@ export function buildEventHit(
   event: MemoryEventRecord,
 ): HitAdmission<EventReading> {
   const { eventId, title } = event;
-  if (withholdsSensitive(context) && isSensitive(event)) return refused("soft_only_off");
+  if (withheldOutside(context, event)) return refused("soft_only_off");
   const visible = readMemory(context, { memoryKind: "event", memoryId: eventId, row: event });
   if (!visible.allowed) return visible;
   const body = visible.descriptions.join("\n");
@@ -45,8 +45,4 @@ export function buildEventHit(
     claims: visible.claims,
   };
   return { allowed: true, hit, tags: visible.tags, visibleText: `${title} ${body}` };
-}
-
-function isSensitive({ sensitiveCategories, title, body }: MemoryEventRecord): boolean {
-  return sensitiveCategories.length > 0 || isSensitiveText(`${title}\n${body}`);
 }

@@ -1,3 +1,4 @@
+import type { ContributionRecord, MemoryEventRecord, NodeRecord } from "#store";
 import type { CallPolicy, CandidateReason, LifecycleStatus, Visibility } from "#vocabulary";
 import { admit, refuse, type GateVerdict } from "./admission.ts";
 import { isLookup, type HitContext } from "./context.ts";
@@ -17,6 +18,18 @@ const CANDIDATE_TAGS: Partial<Record<CandidateReason, string>> = {
   run_failed: "候选:整理失败",
   assistant_unconfirmed: "助手生成",
 };
+
+/** The gate for a stored memory, which knows from its contributions whose session it comes from. */
+export function gateWhole(
+  context: HitContext,
+  row: NodeRecord | MemoryEventRecord,
+  contributions: readonly ContributionRecord[],
+): GateVerdict {
+  const supporting = new Set(contributions.flatMap(({ sourceId }) => sourceId || []));
+  const validUntil = row.scope.validUntil ?? null;
+  const fromCurrentSession = supporting.size > 0 && supporting.isSubsetOf(context.sessionSourceIds);
+  return gateMemory({ ...row, validUntil, fromCurrentSession }, context);
+}
 
 /** Whether this reader may see a memory at all; its claims have a gate of their own. */
 export function gateMemory(memory: MemoryFacts, context: HitContext): GateVerdict {

@@ -1,11 +1,11 @@
-import { projectClaims, type ProjectedClaim } from "#memory";
+import type { ProjectedClaim } from "#memory";
 import type { ClaimView, EvidenceView } from "#memory-tools";
 import type { MemoryEventRecord, NodeRecord } from "#store";
 import type { AssetClass } from "#vocabulary";
 import { refused, type Refusal } from "./admission.ts";
 import { gateClaims } from "./claims.ts";
 import type { HitContext } from "./context.ts";
-import { gateMemory } from "./memory-gate.ts";
+import { gateWhole } from "./memory-gate.ts";
 import { claimView, evidenceView } from "./views.ts";
 
 /** What one reader may see of a memory. */
@@ -26,26 +26,16 @@ export type MemoryRow =
 
 /** Passes a memory and then each of its claims through their gates. */
 export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemory | Refusal {
-  const { store, sessionSourceIds } = context;
+  const { store } = context;
   const { memoryKind, memoryId, row, assetClass } = memory;
   const contributions = store.contributions.listByMemory(memoryKind, memoryId);
-  const supporting = new Set(contributions.flatMap(({ sourceId }) => sourceId || []));
-  const ofMemory = gateMemory(
-    {
-      ...row,
-      validUntil: row.scope.validUntil ?? null,
-      fromCurrentSession: supporting.size > 0 && supporting.isSubsetOf(sessionSourceIds),
-    },
-    context,
-  );
+  const ofMemory = gateWhole(context, row, contributions);
   if (!ofMemory.allowed) return refused(ofMemory.rule);
 
   const evidence = store.evidence.listByMemory(memoryKind, memoryId, ["active"]);
-  const claims = projectClaims(contributions, evidence);
-  const quoted = evidence.flatMap(({ sourceId }) => sourceId ?? []);
-  const sources = store.sources.getMany([...supporting.union(new Set(quoted))]);
-  const material = { contributions, evidence, claims, sources };
-  const gated = gateClaims(context, material, assetClass);
+  const sourceIds = [...contributions, ...evidence].flatMap(({ sourceId }) => sourceId || []);
+  const sources = store.sources.getMany([...new Set(sourceIds)]);
+  const gated = gateClaims(context, { contributions, evidence, sources }, assetClass);
   const [representative] = gated.claims;
   if (!representative) return refused(gated.refusals[0] ?? "no_visible_claim");
 

@@ -1,0 +1,16 @@
+import type { MemoryEventRecord, NodeRecord } from "#store";
+import { withholdsSensitive, type HitContext } from "./context.ts";
+import { isSensitiveText } from "./sensitive.ts";
+
+/** Whether an outside tool gets nothing of a memory, because something in it is sensitive. */
+export function withheldOutside(
+  context: HitContext,
+  memory: NodeRecord | MemoryEventRecord,
+): boolean {
+  if (!withholdsSensitive(context)) return false;
+  const texts =
+    "nodeId" in memory
+      ? [memory.name, memory.description, memory.domain, ...memory.aliases]
+      : [memory.title, memory.body];
+  return memory.sensitiveCategories.length > 0 || isSensitiveText(texts.join("\n"));
+}

@@ -10,7 +10,7 @@ import {
 import type { MemoryKind } from "#vocabulary";
 
 /** Evidence that a recorded operation of the user's stands behind a contribution. */
-export function uiActionEvidence(
+function uiActionEvidence(
   memoryKind: MemoryKind,
   memoryId: string,
   contribId: string,

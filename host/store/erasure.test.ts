@@ -1,8 +1,8 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
-import { eraseDeleted, LOG_WAIT_MS } from "./erasure.ts";
+import { expect, test, vi } from "vitest";
+import { eraseDeleted, Erasure, LOG_WAIT_MS } from "./erasure.ts";
 import { sampleChunk, sampleSource } from "./sample-records.ts";
 import { openSnapshot } from "./snapshot.ts";
 import type { SqliteStoreImpl } from "./store.ts";
@@ -87,6 +87,23 @@ test("the log is emptied once nobody reads an earlier state, and nobody waits fo
   expect(file.holdsWord()).toBe(true);
   snapshot.close();
   expect([...steps]).not.toContain(LOG_WAIT_MS);
+  db.close();
+  expect(file.holdsWord()).toBe(false);
+});
+
+test("an erasure that fails says so, and is made up for by the next", async () => {
+  using file = libraryFile();
+  file.store.admin.deleteSources(["secret"], "cascade");
+  const db = openTestDatabase(file.path);
+  const erasure = new Erasure(db);
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  db.exec("PRAGMA query_only = ON");
+  expect(erasure.begin()).toBe(false);
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+  db.exec("PRAGMA query_only = OFF");
+  expect(erasure.begin()).toBe(true);
+  await erasure.settled();
   db.close();
   expect(file.holdsWord()).toBe(false);
 });

@@ -25,22 +25,38 @@ const VERSIONS = recordTable<VersionRecord>("memory_versions", "versionId", {
   createdAt: plain,
 });
 
-/** The history of every memory's row; rows are only ever added. */
+/**
+ * A version holds the whole row, and with each record that speaks of a memory its row grows. Kept for
+ * ever, the versions of something that a thousand records name would take a gigabyte.
+ */
+const KEPT = 50;
+
+/** The recent history of every memory's row. */
 export class SqliteVersionStore {
   readonly #db: SqlDatabase;
   readonly #insert: SqlStatement;
+  readonly #forgetOldest: SqlStatement;
 
   constructor(db: SqlDatabase) {
     this.#db = db;
     this.#insert = db.prepare(VERSIONS.insertSql);
+    this.#forgetOldest = db.prepare(
+      `DELETE FROM memory_versions WHERE rowid IN (
+         SELECT rowid FROM memory_versions WHERE memory_kind = ? AND memory_id = ?
+         ORDER BY revision DESC, rowid DESC LIMIT -1 OFFSET ${KEPT}
+       )`,
+    );
   }
 
   insert(version: VersionRecord): void {
-    this.#insert.run(...VERSIONS.toParameters(version));
+    this.#db.transaction(() => {
+      this.#insert.run(...VERSIONS.toParameters(version));
+      this.#forgetOldest.run(version.memoryKind, version.memoryId);
+    });
   }
 
   /** The newest first. */
-  list(memoryKind: MemoryKind, memoryId: string, limit = 50): VersionRecord[] {
+  list(memoryKind: MemoryKind, memoryId: string, limit = KEPT): VersionRecord[] {
     return this.#db
       .prepare(
         `SELECT * FROM memory_versions WHERE memory_kind = ? AND memory_id = ?

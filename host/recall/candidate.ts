@@ -1,4 +1,4 @@
-import type { RecallFilters } from "#memory-tools";
+import type { ClaimView, EventHit, NodeHit, RecallFilters } from "#memory-tools";
 import {
   buildChunkHit,
   buildEventHit,
@@ -107,19 +107,26 @@ function withClaimsAskedFor(admission: AdmittedMemory, filters: RecallFilters) {
       isAmong(filters.speakers, assertedName) &&
       (hit.type === "event" || occurredWithin(occurredAt, filters)),
   );
-  const [first] = claims;
-  if (!first) return null;
+  if (claims.length === 0) return null;
   // A topic's text is made of its members' names too, and nobody's own statement.
   const isWhole = claims.length === hit.claims.length;
   if (isWhole && hit.type === "node" && hit.assetClass === "nav") return admission;
+  const names = hit.type === "node" ? [hit.name, ...hit.aliases] : [hit.title];
+  const visibleText = [...names, describe(claims)].join(" ");
+  return { allowed: true as const, hit: withClaims(hit, claims), tags, visibleText };
+}
 
+/** The hit as if these were all its claims. */
+export function withClaims(hit: NodeHit, claims: ClaimView[]): NodeHit;
+export function withClaims(hit: EventHit, claims: ClaimView[]): EventHit;
+export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHit | EventHit;
+export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHit | EventHit {
+  const { assertedBy, assertedName, assertedEntityId, attributionBasis, stance } = claims[0]!;
+  const { opinionState } = claims[0]!;
   const cited = new Set(claims.flatMap(({ evidenceIds }) => evidenceIds));
-  const descriptions = new Set(claims.map(({ description }) => description).filter(Boolean));
-  const description = [...descriptions].join("\n");
-  const name = hit.type === "node" ? hit.name : hit.title;
-  const { assertedBy, assertedName, assertedEntityId, attributionBasis, stance } = first;
+  const description = describe(claims);
   const shared = {
-    text: `${name}:${description}`,
+    text: `${hit.type === "node" ? hit.name : hit.title}:${description}`,
     assertedBy,
     assertedName,
     assertedEntityId,
@@ -128,10 +135,11 @@ function withClaimsAskedFor(admission: AdmittedMemory, filters: RecallFilters) {
     claims,
     evidence: hit.evidence.filter(({ evidenceId }) => cited.has(evidenceId)),
   };
-  const { opinionState } = first;
-  const narrowed =
-    hit.type === "node" ? { ...hit, ...shared, description, opinionState } : { ...hit, ...shared };
-  const aliases = hit.type === "node" ? hit.aliases : [];
-  const visibleText = [name, ...aliases, description].join(" ");
-  return { allowed: true as const, hit: narrowed, tags, visibleText };
+  return hit.type === "node"
+    ? { ...hit, ...shared, description, opinionState }
+    : { ...hit, ...shared };
+}
+
+function describe(claims: readonly ClaimView[]): string {
+  return [...new Set(claims.map(({ description }) => description).filter(Boolean))].join("\n");
 }

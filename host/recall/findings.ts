@@ -20,6 +20,8 @@ export type Finding = Admission & {
   /** Enough words of the question stand in what the reader sees of it. */
   isCovered: boolean;
   semanticRank: number | null;
+  /** Its claims that are near to the question in meaning. */
+  nearClaims: Set<string>;
 };
 
 export type SearchTerms = { terms: string[]; minHits: number };
@@ -60,13 +62,14 @@ export class Findings {
       const finding = this.#read(candidate);
       const { unitKey, textHash } = candidate;
       // The passage may have changed since its vector was made.
-      const isCurrent =
+      const passage =
         finding &&
-        retrievalUnits(finding).some(
-          (passage) => passage.unitKey === unitKey && passage.textHash === textHash,
+        retrievalUnits(finding).find(
+          (each) => each.unitKey === unitKey && each.textHash === textHash,
         );
-      if (!isCurrent) continue;
+      if (!passage) continue;
       finding.semanticRank ??= index + 1;
+      if (passage.contribId) finding.nearClaims.add(passage.contribId);
       this.scanned++;
     }
   }
@@ -160,7 +163,8 @@ export class Findings {
     let finding: Finding | null = null;
     if (admission?.allowed) {
       const isCovered = this.#covers(admission.visibleText);
-      finding = { ...admission, key, isCovered, exact: false, semanticRank: null };
+      const found = { exact: false, semanticRank: null, nearClaims: new Set<string>() };
+      finding = { ...admission, key, isCovered, ...found };
     } else if (admission) {
       this.rules.add(admission.rule);
     }

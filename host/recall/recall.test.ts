@@ -73,6 +73,21 @@ test("a memory is found by its name, by the user's abbreviation for it and by it
   expect(ids(ask(store, { query: "cafe mira" }))).toContain(breakfast.memoryId);
 });
 
+test("of what all records speak of, only what the question asks about is given", () => {
+  const store = openTestStore();
+  const project = { ...FACT, name: "Halden" };
+  const { memoryId } = remember(store, { ...project, description: "第一批镜片三月交付" });
+  for (let week = 1; week <= 20; week++) {
+    remember(store, { ...project, description: `第 ${week} 周例会照常` }, { memoryId });
+  }
+  const { hits, meta } = ask(store, { query: "halden 镜片何时交付", scope: "assets" });
+  expect(hits).toMatchObject([{ id: memoryId, claims: { length: 12 }, evidence: { length: 12 } }]);
+  const [hit] = hits;
+  const described = hit?.type === "node" ? hit.description.split("\n") : [];
+  expect([described[0], described.at(-1)]).toEqual(["第一批镜片三月交付", "第 20 周例会照常"]);
+  expect(meta.notes.join()).toMatch("「Halden」共有 21 条说法");
+});
+
 test("the context keeps the user's views apart, and no text passes for a heading", () => {
   const store = openTestStore();
   remember(store, { ...OPINION, ...MINE, name: "远程办公", description: "效率更高" });

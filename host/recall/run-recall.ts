@@ -2,6 +2,7 @@ import type { MemoryHit, RecallFilters, RecallMeta } from "#memory-tools";
 import { hitContext, type HitContext } from "#reading";
 import { minHitsRequired, tokenizeQuery } from "#store";
 import { normalizeName } from "#text";
+import { leftOutNote, withClosestClaims } from "./closest-claims.ts";
 import { renderContext } from "./context-text.ts";
 import { expandByDictionary } from "./dictionary-expansion.ts";
 import { Findings, type Finding } from "./findings.ts";
@@ -41,7 +42,11 @@ export function runRecall(
   findings.addWorded();
 
   const ranked = findings.ranked();
-  const picked = withinBudget(ranked.slice(0, request.limit), request.budgetChars);
+  const best = ranked.slice(0, request.limit).map((finding) => {
+    const hit = withClosestClaims(finding.hit, { terms, nearClaims: finding.nearClaims });
+    return { ...finding, hit, leftOut: leftOutNote(finding.hit, hit) };
+  });
+  const picked = withinBudget(best, request.budgetChars);
   const cut = picked.length < ranked.length ? "truncated" : "ok";
   const status = ranked.length === 0 ? "empty" : cut;
   const coverage = coverageOf(context, request);
@@ -65,6 +70,7 @@ export function runRecall(
     notes: [
       ...dictionary.notes,
       ...notesFor(status, coverage.unfinished, terms.length),
+      ...picked.flatMap(({ leftOut }) => leftOut),
       ...(semantic ? semanticNote(semantic.status) : []),
     ],
   };
@@ -75,7 +81,10 @@ export function runRecall(
 }
 
 /** The first findings whose texts fit together; the very first always. */
-function withinBudget(findings: Finding[], budget = Infinity): Finding[] {
+function withinBudget<Found extends Pick<Finding, "hit">>(
+  findings: Found[],
+  budget = Infinity,
+): Found[] {
   let length = 0;
   const end = findings.findIndex(({ hit }, index) => {
     length += hit.text.length;

@@ -66,7 +66,7 @@ export class SqliteChunkStore {
   /** How many characters a content version has. */
   textLength(sourceId: string, contentVersion: number): number {
     const row = this.#db
-      .prepare<{ length: number }>(
+      .prepareOnce<{ length: number }>(
         `SELECT COALESCE(SUM(LENGTH(content)), 0) AS length FROM source_chunks
          WHERE source_id = ? AND content_version = ?`,
       )
@@ -77,7 +77,7 @@ export class SqliteChunkStore {
   /** The ids of the present chunks of several sources. */
   listIds(sourceIds: readonly string[]): string[] {
     return this.#db
-      .prepare<{ chunk_id: string }>(
+      .prepareOnce<{ chunk_id: string }>(
         `SELECT chunk_id FROM sources JOIN source_chunks USING (source_id, content_version)
          WHERE source_id IN ${LISTED}`,
       )
@@ -97,7 +97,7 @@ export class SqliteChunkStore {
 
   currentVersion(sourceId: string): number {
     const source = this.#db
-      .prepare<{ content_version: number }>(
+      .prepareOnce<{ content_version: number }>(
         "SELECT content_version FROM sources WHERE source_id = ?",
       )
       .get(sourceId);
@@ -125,7 +125,7 @@ export class SqliteChunkStore {
   ): number {
     return this.#db.transaction(() => {
       const chunkIds = this.#db
-        .prepare<{ chunk_id: string }>(
+        .prepareOnce<{ chunk_id: string }>(
           `SELECT chunk_id FROM source_chunks WHERE source_id = @sourceId
            AND (@contentVersion IS NULL OR content_version = @contentVersion)`,
         )
@@ -134,7 +134,7 @@ export class SqliteChunkStore {
       this.#fullText.remove(chunkIds);
       const kept = new Set(keptIds);
       return this.#db
-        .prepare(`DELETE FROM source_chunks WHERE chunk_id IN ${LISTED}`)
+        .prepareOnce(`DELETE FROM source_chunks WHERE chunk_id IN ${LISTED}`)
         .run(JSON.stringify(chunkIds.filter((id) => !kept.has(id)))).changes;
     });
   }
@@ -148,7 +148,7 @@ export class SqliteChunkStore {
   rewriteContent(chunkId: string, content: string): void {
     this.#db.transaction(() => {
       const chunk = this.#db
-        .prepare<{ source_id: string | null }>(
+        .prepareOnce<{ source_id: string | null }>(
           "UPDATE source_chunks SET content = ? WHERE chunk_id = ? RETURNING source_id",
         )
         .get(content, chunkId);

@@ -84,7 +84,7 @@ export function recordTable<R extends object, Input extends Partial<R> = R>(
       const given = columns.filter(({ field }) => fields[field as keyof R] !== undefined);
       if (given.length === 0) return;
       const changes = given.map(({ column }) => `${column} = ?`).join(", ");
-      db.prepare(`UPDATE ${table} SET ${changes} WHERE ${columnOf(key)} = ?`).run(
+      db.prepareOnce(`UPDATE ${table} SET ${changes} WHERE ${columnOf(key)} = ?`).run(
         ...given.map((column) => parameterOf(column, fields)),
         id,
       );

@@ -167,11 +167,11 @@ export class SqliteRunStore {
   }
 
   insertRun(run: RunRecord): void {
-    this.#db.prepare(RUNS.insertSql).run(...RUNS.toParameters(run));
+    this.#db.prepareOnce(RUNS.insertSql).run(...RUNS.toParameters(run));
   }
 
   getRun(runId: string): RunRecord | null {
-    const row = this.#db.prepare("SELECT * FROM extraction_runs WHERE run_id = ?").get(runId);
+    const row = this.#db.prepareOnce("SELECT * FROM extraction_runs WHERE run_id = ?").get(runId);
     return row && RUNS.toRecord(row);
   }
 
@@ -182,7 +182,7 @@ export class SqliteRunStore {
 
   listRunsBySource(sourceId: string): RunRecord[] {
     return this.#db
-      .prepare("SELECT * FROM extraction_runs WHERE source_id = ? ORDER BY created_at, rowid")
+      .prepareOnce("SELECT * FROM extraction_runs WHERE source_id = ? ORDER BY created_at, rowid")
       .all(sourceId)
       .map(RUNS.toRecord);
   }
@@ -190,7 +190,7 @@ export class SqliteRunStore {
   /** In the order of creation, also within one millisecond: later records see what earlier ones left. */
   listRunsByStatus(statuses: readonly RunStatus[]): RunRecord[] {
     return this.#db
-      .prepare(
+      .prepareOnce(
         `SELECT * FROM extraction_runs WHERE status IN (SELECT value FROM json_each(?))
          ORDER BY created_at, rowid`,
       )
@@ -200,7 +200,7 @@ export class SqliteRunStore {
 
   countByStatus(statuses: readonly RunStatus[]): number {
     return this.#db
-      .prepare<{ total: number }>(
+      .prepareOnce<{ total: number }>(
         `SELECT count(*) AS total FROM extraction_runs
          WHERE status IN (SELECT value FROM json_each(?))`,
       )
@@ -209,7 +209,7 @@ export class SqliteRunStore {
 
   latestRun(sourceId: string): RunRecord | null {
     const row = this.#db
-      .prepare(
+      .prepareOnce(
         `SELECT * FROM extraction_runs WHERE source_id = ?
          ORDER BY created_at DESC, rowid DESC LIMIT 1`,
       )
@@ -220,7 +220,7 @@ export class SqliteRunStore {
   /** The latest run of each source; a source without runs is left out. */
   latestRuns(sourceIds: readonly string[]): Map<string, RunRecord> {
     const runs = this.#db
-      .prepare(
+      .prepareOnce(
         `SELECT run.* FROM json_each(?) AS wanted JOIN extraction_runs AS run ON run.rowid = (
            SELECT rowid FROM extraction_runs WHERE source_id = wanted.value
            ORDER BY created_at DESC, rowid DESC LIMIT 1
@@ -233,7 +233,7 @@ export class SqliteRunStore {
 
   /** The sources of the whole library whose latest run is not done, or that have none. */
   unfinishedSourceIds(): Set<string> {
-    const rows = this.#db.prepare<{ source_id: string }>(UNFINISHED).all();
+    const rows = this.#db.prepareOnce<{ source_id: string }>(UNFINISHED).all();
     return new Set(rows.map((row) => row.source_id));
   }
 
@@ -244,7 +244,7 @@ export class SqliteRunStore {
       AND source_id NOT IN (SELECT value FROM json_each(@except))
       AND (NOT @withoutSensitive OR json_array_length(sensitive_flags) = 0)`;
     return this.#db
-      .prepare<{ unfinished: number; partialTables: number }>(
+      .prepareOnce<{ unfinished: number; partialTables: number }>(
         `SELECT
            (SELECT count(*) FROM (${UNFINISHED}) JOIN sources USING (source_id)
              WHERE ${inScope}) AS unfinished,
@@ -259,7 +259,7 @@ export class SqliteRunStore {
 
   upsertWindow(window: WindowRecord): void {
     this.#db
-      .prepare(
+      .prepareOnce(
         `${WINDOWS.insertSql} ON CONFLICT (run_id, idx) DO UPDATE SET
            chunk_ids_json = excluded.chunk_ids_json, status = excluded.status,
            staged_json = excluded.staged_json, error = excluded.error,
@@ -270,14 +270,14 @@ export class SqliteRunStore {
 
   getWindow(runId: string, idx: number): WindowRecord | null {
     const row = this.#db
-      .prepare("SELECT * FROM extraction_windows WHERE run_id = ? AND idx = ?")
+      .prepareOnce("SELECT * FROM extraction_windows WHERE run_id = ? AND idx = ?")
       .get(runId, idx);
     return row && WINDOWS.toRecord(row);
   }
 
   listWindows(runId: string): WindowRecord[] {
     return this.#db
-      .prepare("SELECT * FROM extraction_windows WHERE run_id = ? ORDER BY idx")
+      .prepareOnce("SELECT * FROM extraction_windows WHERE run_id = ? ORDER BY idx")
       .all(runId)
       .map(WINDOWS.toRecord);
   }
@@ -285,7 +285,7 @@ export class SqliteRunStore {
   /** How far each run is, without reading what its windows hold; a run without windows is left out. */
   countWindows(runIds: readonly string[]): Map<string, WindowCounts> {
     const rows = this.#db
-      .prepare<WindowCounts & { run_id: string }>(
+      .prepareOnce<WindowCounts & { run_id: string }>(
         `SELECT run_id, SUM(status IN ('staged', 'published')) AS done,
            SUM(status = 'published') AS published, SUM(status = 'failed') AS failed,
            COUNT(*) AS total
@@ -298,17 +298,17 @@ export class SqliteRunStore {
   /** Drops the windows from this index on: a shorter plan must leave none of the longer one behind. */
   deleteWindowsFrom(runId: string, idx: number): void {
     this.#db
-      .prepare("DELETE FROM extraction_windows WHERE run_id = ? AND idx >= ?")
+      .prepareOnce("DELETE FROM extraction_windows WHERE run_id = ? AND idx >= ?")
       .run(runId, idx);
   }
 
   insertVerification(verification: VerificationRecord): void {
-    this.#db.prepare(VERIFICATIONS.insertSql).run(...VERIFICATIONS.toParameters(verification));
+    this.#db.prepareOnce(VERIFICATIONS.insertSql).run(...VERIFICATIONS.toParameters(verification));
   }
 
   listVerifications(runId: string): VerificationRecord[] {
     return this.#db
-      .prepare(
+      .prepareOnce(
         `SELECT * FROM extraction_verifications WHERE run_id = ?
          ORDER BY window_idx, created_at, rowid`,
       )
@@ -323,7 +323,7 @@ export class SqliteRunStore {
     resultHash: string,
   ): VerificationRecord | null {
     const row = this.#db
-      .prepare(
+      .prepareOnce(
         `SELECT * FROM extraction_verifications
          WHERE run_id = ? AND window_idx = ? AND result_hash = ?
          ORDER BY created_at DESC, rowid DESC LIMIT 1`,
@@ -344,7 +344,7 @@ export class SqliteRunStore {
 
   listLocalIds(runId: string): LocalIdRecord[] {
     return this.#db
-      .prepare("SELECT * FROM run_local_ids WHERE run_id = ?")
+      .prepareOnce("SELECT * FROM run_local_ids WHERE run_id = ?")
       .all(runId)
       .map(LOCAL_IDS.toRecord);
   }
@@ -352,7 +352,7 @@ export class SqliteRunStore {
   /** Lets a replayed window of any run find the node that a merge kept. */
   repointNode(droppedNodeId: string, keptNodeId: string): void {
     this.#db
-      .prepare(
+      .prepareOnce(
         "UPDATE run_local_ids SET memory_id = ? WHERE memory_kind = 'node' AND memory_id = ?",
       )
       .run(keptNodeId, droppedNodeId);

@@ -94,7 +94,7 @@ export class SqliteSourceStore {
   /** The sources with this text in a title or the file name, or with any word of it in their chunks. */
   matchSourceIds(text: string): Set<string> {
     const titled = this.#db
-      .prepare<{ source_id: string }>(
+      .prepareOnce<{ source_id: string }>(
         `SELECT source_id FROM sources WHERE user_title LIKE @part ESCAPE '\\'
          OR generated_title LIKE @part ESCAPE '\\' OR original_filename LIKE @part ESCAPE '\\'`,
       )
@@ -106,7 +106,7 @@ export class SqliteSourceStore {
 
   #withChunksMatching(expression: string): { source_id: string }[] {
     return this.#db
-      .prepare<{ source_id: string }>(
+      .prepareOnce<{ source_id: string }>(
         `SELECT DISTINCT source_id FROM source_chunks_fts CROSS JOIN fulltext_rows
          ON row_id = source_chunks_fts.rowid
          WHERE source_chunks_fts MATCH ? AND source_id IS NOT NULL`,
@@ -115,7 +115,7 @@ export class SqliteSourceStore {
   }
 
   insert(source: SourceRecord): void {
-    this.#db.prepare(SOURCES.insertSql).run(...SOURCES.toParameters(source));
+    this.#db.prepareOnce(SOURCES.insertSql).run(...SOURCES.toParameters(source));
   }
 
   /** Replaces the fields given; null clears one. `updatedAt` changes only when it is among them. */
@@ -167,7 +167,9 @@ export class SqliteSourceStore {
   /** The sources saved from one conversation. */
   listIdsBySession(sessionId: string): string[] {
     return this.#db
-      .prepare<{ source_id: string }>("SELECT source_id FROM sources WHERE origin_session_id = ?")
+      .prepareOnce<{ source_id: string }>(
+        "SELECT source_id FROM sources WHERE origin_session_id = ?",
+      )
       .all(sessionId)
       .map((row) => row.source_id);
   }
@@ -183,13 +185,13 @@ export class SqliteSourceStore {
   }
 
   addCapture(capture: SourceCapture): void {
-    this.#db.prepare(CAPTURES.insertSql).run(...CAPTURES.toParameters(capture));
+    this.#db.prepareOnce(CAPTURES.insertSql).run(...CAPTURES.toParameters(capture));
   }
 
   /** Newest first. */
   listCaptures(sourceId: string): SourceCapture[] {
     return this.#db
-      .prepare("SELECT * FROM source_captures WHERE source_id = ? ORDER BY captured_at DESC")
+      .prepareOnce("SELECT * FROM source_captures WHERE source_id = ? ORDER BY captured_at DESC")
       .all(sourceId)
       .map(CAPTURES.toRecord);
   }
@@ -206,6 +208,6 @@ export class SqliteSourceStore {
 
   #count(rest: string, ...parameters: SqlInput[]): number {
     const sql = `SELECT count(*) AS total FROM sources ${rest}`;
-    return this.#db.prepare<{ total: number }>(sql).get(...parameters)!.total;
+    return this.#db.prepareOnce<{ total: number }>(sql).get(...parameters)!.total;
   }
 }

@@ -15,12 +15,14 @@ import { runEntry, type EntryOutcome } from "./run-entry.ts";
 import { safely } from "./safely.ts";
 import { summaryLine } from "./summary-line.ts";
 
+type BatchRecord = Pick<IngestQueueEntry, "sourceId" | "runId" | "title">;
+
 /** The work of one job: its entries in their order, a few at a time. */
 export class Batch {
   readonly #store: SqliteStoreImpl;
   readonly #job: JobState;
   readonly #told: { dupCount: number; rejectedCount: number };
-  readonly #records: Pick<IngestQueueEntry, "sourceId" | "runId" | "title">[];
+  readonly #records: BatchRecord[];
   /** The next entry stands last: whoever takes it also frees its text. */
   readonly #line: { entry: IngestQueueEntry; letGo: () => void }[];
 
@@ -59,7 +61,7 @@ export class Batch {
     if (!this.#closing.signal.aborted && this.#succeeded > 0) await this.#consolidate();
     if (this.#closing.signal.aborted) return;
     this.#finish();
-    safely("广播处理结果", () => this.#announce());
+    await this.#announce();
   }
 
   async #work(): Promise<void> {
@@ -84,6 +86,8 @@ export class Batch {
       this.#active.delete(activity);
       this.#account(outcome);
       this.#refresh();
+      // Without a model no record waits for anything: thousands would be passed in one go.
+      await setImmediate();
     }
   }
 
@@ -130,17 +134,18 @@ export class Batch {
   }
 
   /** Tells the host of the records that are still there, each with the present state of its run. */
-  #announce(): void {
-    const { libraryId, runs, sources } = this.#store;
-    const listed = this.#records.flatMap((record) => {
-      const run: Run | null = runs.getRun(record.runId);
-      if (!run || run.status === "cancelled" || !sources.get(record.sourceId)) return [];
-      return [{ record, run }];
-    });
+  async #announce(): Promise<void> {
+    const listed: { record: BatchRecord; run: Run }[] = [];
+    for (const [index, record] of this.#records.entries()) {
+      if (index % 50 === 49) await setImmediate();
+      if (this.#closing.signal.aborted) return;
+      const run = safely("广播处理结果", () => this.#presentRun(record));
+      if (run) listed.push({ record, run });
+    }
     if (listed.length === 0) return;
     const count = (status: RunStatus) => listed.filter(({ run }) => run.status === status).length;
     emitProcessingFinished({
-      libraryId,
+      libraryId: this.#store.libraryId,
       jobId: this.#job.jobId,
       total: listed.length,
       succeeded: count("done"),
@@ -151,5 +156,10 @@ export class Batch {
         waitReason: run.status === "waiting" ? (run.params.waitReason ?? null) : null,
       })),
     });
+  }
+
+  #presentRun({ runId, sourceId }: BatchRecord): Run | null {
+    const run: Run | null = this.#store.runs.getRun(runId);
+    return run && run.status !== "cancelled" && this.#store.sources.get(sourceId) ? run : null;
   }
 }

@@ -85,15 +85,17 @@ function waitingRecords(store: SqliteStoreImpl): SourceRecord[] {
     .flatMap(({ sourceId }) => sources.get(sourceId) ?? []);
 }
 
-function plan(
+async function plan(
   store: SqliteStoreImpl,
   sources: readonly SourceRecord[],
   waitReason: "no_model" | null,
-): RetryPlan {
+): Promise<RetryPlan> {
   const readerOf = originalReaders();
   const entries: IngestQueueEntry[] = [];
   const refused: RetryRefusal[] = [];
-  for (const source of sources) {
+  for (const [index, given] of sources.entries()) {
+    if (index % RUNS_AT_ONCE === RUNS_AT_ONCE - 1) await setImmediate();
+    const source = store.sources.get(given.sourceId) ?? given;
     const extractStatus = extractStatusOf(store, source);
     const refuse = (code: RetryRefusal["code"]) => refused.push({ source, code, extractStatus });
     if (extractStatus === "running" || extractStatus === "queued") {

@@ -60,3 +60,13 @@ test.each([
   finish(store, stagedRun(store, LETTER));
   expect(people(store)).toEqual([{ nodeId: keptId, name: "张三" }]);
 });
+
+test("reading a record again and again doesn't ask whether its people are the same", () => {
+  const store = openTestStore();
+  const run = stagedRun(store, LETTER);
+  finish(store, run);
+  for (let again = 0; again < 3; again++) finish(store, stageRun(store, run.sourceId, LETTER));
+  expect(store.merges.listPending()).toEqual([]);
+  finish(store, stagedRun(store, LETTER));
+  expect(store.merges.listPending()).toHaveLength(1);
+});

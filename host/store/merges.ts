@@ -50,11 +50,16 @@ export class SqliteMergeStore {
     return row && CANDIDATES.toRecord(row);
   }
 
-  /** First the pairs that a model linked by id, then the others; the oldest of each group first. */
+  /**
+   * First the pairs that a model linked by id, then the others; the oldest of each group first. Reading a
+   * record again leaves its earlier nodes without a word that speaks for them: nobody is asked about those.
+   */
   listPending(limit = 100): MergeCandidate[] {
     return this.#db
       .prepare(
-        `SELECT * FROM merge_candidates WHERE status = 'pending'
+        `SELECT * FROM merge_candidates WHERE status = 'pending' AND NOT EXISTS (
+           SELECT 1 FROM graph_nodes WHERE node_id IN (a_id, b_id) AND candidate_reason = 'run_failed'
+         )
          ORDER BY reason = 'model_link' DESC, created_at, rowid LIMIT ?`,
       )
       .all(Math.max(1, limit))

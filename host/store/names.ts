@@ -8,7 +8,7 @@ import { shortHash } from "./ids.ts";
 
 /**
  * Finds entities by name among any number of them. Names are asked for and kept in their normal form;
- * superseded entities no longer count.
+ * entities that are superseded, or of which no record speaks any more, don't count.
  */
 export class EntityNames {
   readonly #forget: SqlStatement;
@@ -23,6 +23,7 @@ export class EntityNames {
       `SELECT ${KNOWN_NAME} FROM graph_nodes
        WHERE node_id IN (SELECT node_id FROM node_names WHERE name_key IN ${LISTED})
        AND +asset_class = 'entity' AND kind = ifnull(?, kind) AND +lifecycle_status <> 'superseded'
+       AND +candidate_reason IS NOT 'run_failed'
        ORDER BY name, node_id LIMIT ?`,
     );
     this.#aliasTarget = db.prepare(

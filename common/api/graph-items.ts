@@ -130,7 +130,7 @@ export const GraphEdge = z.object({
       "discovery",
     ])
     .default("semantic"),
-  reviewStatus: ReviewStatus.nullable(),
+  reviewStatus: ReviewStatus.nullable().default(null),
   /** The model's reason for a link that it found. */
   reason: z.string().default(""),
   discoveryId: z.string().nullable().default(null),

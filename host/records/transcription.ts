@@ -51,7 +51,7 @@ export function transcriptionUnavailableText(): string {
   return messages(pipelineMessages).transcriptionUnavailable;
 }
 
-export function transcriptPathFor(file: string): string {
+function transcriptPathFor(file: string): string {
   return `${file}.transcript.json`;
 }
 

@@ -5,7 +5,7 @@ import { callMemoryTool, ToolDeniedError, type MemoryToolContext } from "#tools"
 type Caller = Pick<MemoryToolContext, "userId" | "store" | "session">;
 
 /** The memory tools for one caller, under the contracts that the program's own agent has. */
-export function createKestrilonMcpServer(caller: Caller): McpServer {
+function createKestrilonMcpServer(caller: Caller): McpServer {
   const server = new McpServer({ name: "kestrilon", version: "0.3.0" });
   for (const name of MEMORY_TOOL_NAMES) {
     const { title, description, input: inputSchema }: MemoryToolContract = MEMORY_TOOLS[name];

@@ -53,7 +53,7 @@ export function mount<const Route extends RouteDefinition>(
   });
 }
 
-export function unauthorized(): HttpError {
+function unauthorized(): HttpError {
   return new HttpError(401, messages(routeMessages).unauthorized, "unauthorized");
 }
 

@@ -1,4 +1,12 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -71,6 +79,21 @@ test.each([
   provider.discard("local");
   expect(existsSync(path)).toBe(false);
   expect(provider.rebuild("local")).toEqual({ backup: null, dbPath: path });
+});
+
+test("a library whose program was killed while it was being created opens", () => {
+  const other = join(folder, "other.db");
+  const db = openDatabase(other);
+  // A small cache makes SQLite write into the file before the transaction ends.
+  db.exec("CREATE TABLE meta (key, value); DROP TABLE meta; PRAGMA cache_size = 1; BEGIN");
+  db.exec("CREATE TABLE half (done); INSERT INTO half VALUES (randomblob(100000))");
+  copyFileSync(other, path);
+  copyFileSync(`${other}-journal`, `${path}-journal`);
+  db.close();
+  const provider = new SqliteStoreProvider();
+  expect(provider.probe("local")).toEqual({ status: "ok" });
+  provider.closeAll();
+  expect(existsSync(`${path}-journal`)).toBe(false);
 });
 
 test.each([

@@ -62,19 +62,34 @@ export function openDb(path: string): SqlDatabase {
   }
 }
 
-/** Folds the log into the library file, so that the file alone holds everything. */
+/**
+ * Folds the log into the library file before it closes, so that the file alone holds everything. While
+ * somebody else reads, that is left to who closes last: the program must not wait when it ends.
+ */
 export function checkpoint(db: SqlDatabase): void {
-  db.exec("PRAGMA wal_checkpoint(TRUNCATE); PRAGMA optimize");
+  db.exec("PRAGMA busy_timeout = 0; PRAGMA wal_checkpoint(TRUNCATE); PRAGMA optimize");
 }
+
+/** SQLite's code for what only a writer can do: take back a change in whose middle a program was killed. */
+const READONLY_ROLLBACK = 776;
 
 /**
  * The version that a database file states in its `meta` table: null when it states none, undefined
- * when the file holds nothing yet. Reads without writing: closing an ordinary connection would
- * change the file.
+ * when the file holds nothing yet. Reads without writing where it can: closing an ordinary connection
+ * would change the file.
  */
 export function storedVersion(path: string, key = "schema_version"): string | null | undefined {
   if (path === ":memory:" || !statSync(path, { throwIfNoEntry: false })?.size) return undefined;
-  const db = openDatabase(path, { readOnly: true });
+  try {
+    return readVersion(path, key, true);
+  } catch (error) {
+    if ((error as { errcode?: number }).errcode !== READONLY_ROLLBACK) throw error;
+    return readVersion(path, key, false);
+  }
+}
+
+function readVersion(path: string, key: string, readOnly: boolean): string | null | undefined {
+  const db = openDatabase(path, { readOnly });
   try {
     const tables = db
       .prepare<{ name: string }>(

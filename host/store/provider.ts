@@ -5,7 +5,7 @@ import type { SqlDatabase } from "./driver.ts";
 import { checkpoint, openDb, SchemaIncompatibleError, storedVersion } from "./open.ts";
 import { libraryFiles, mkdirPrivate } from "./private-files.ts";
 import { createSqliteStore, type SqliteStoreImpl } from "./store.ts";
-import { clearUnusedSpace, takeNoteOfDeletedRows } from "./unused-space.ts";
+import { clearUnusedSpace, firstPageToClear } from "./unused-space.ts";
 
 export type ProbeResult =
   | { status: "ok" }
@@ -90,14 +90,26 @@ export class SqliteStoreProvider {
     if (!opened) return;
     this.#open.delete(path);
     const { store, db } = opened;
-    let hadDeletedRows = false;
+    let isToClear = false;
     try {
-      hadDeletedRows = takeNoteOfDeletedRows(db);
+      isToClear = firstPageToClear(db) !== null;
       checkpoint(db);
     } finally {
       store.close();
     }
-    if (hadDeletedRows) clearUnusedSpace(path);
+    if (isToClear) clearInTime(path);
+  }
+}
+
+/** The program ends within two seconds after the user has left it. */
+const CLEARING_MS = 300;
+
+function clearInTime(path: string): void {
+  const end = performance.now() + CLEARING_MS;
+  try {
+    clearUnusedSpace(path, () => performance.now() > end);
+  } catch (error) {
+    console.warn("[store] copies of deleted rows stay in the library file for now:", error);
   }
 }
 

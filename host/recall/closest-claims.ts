@@ -2,30 +2,44 @@ import type { ClaimView, MemoryHit } from "#memory-tools";
 import { countHits } from "#store";
 import { withClaims } from "./candidate.ts";
 
-/**
- * Of something that every record speaks of there are hundreds of claims. With all of them one hit would
- * take the place of every other in what an agent can read.
- */
+// What every record speaks of has hundreds of claims, and what a long book speaks of hundreds of quotes.
+// With all of them one hit would take the place of every other in what an agent can read.
 const MOST_CLAIMS = 12;
+const MOST_QUOTES = 8;
 
 /** What is asked for: its words, and the claims that are near to it in meaning. */
-export type Question = { terms: readonly string[]; nearClaims: ReadonlySet<string> };
+type Question = { terms: readonly string[]; nearClaims: ReadonlySet<string> };
 
-/** The hit with the claims that are closest to the question, the newer ones first among equals. */
+/** The hit with the claims, and their quotes, that are closest to the question. */
 export function withClosestClaims(hit: MemoryHit, { terms, nearClaims }: Question): MemoryHit {
-  if (hit.type === "chunk" || hit.claims.length <= MOST_CLAIMS) return hit;
-  if (hit.type === "node" && hit.assetClass === "nav") return hit;
-  const closeness = (claim: ClaimView) =>
-    (nearClaims.has(claim.contribId) ? terms.length : 0) + countHits(terms, claim.description);
-  const closest = hit.claims
-    .map((claim, age) => ({ claim, age, closeness: closeness(claim) }))
+  if (hit.type === "chunk") return hit;
+  const isShort = hit.claims.every(({ evidenceIds }) => evidenceIds.length <= MOST_QUOTES);
+  if (isShort && hit.claims.length <= MOST_CLAIMS) return hit;
+
+  const quotes = new Map(hit.evidence.map(({ evidenceId, quote }) => [evidenceId, quote]));
+  const closeness = ({ contribId, description }: ClaimView) =>
+    (nearClaims.has(contribId) ? terms.length : 0) + countHits(terms, description);
+  const claims = closest(hit.claims, MOST_CLAIMS, closeness).map((claim) => ({
+    ...claim,
+    evidenceIds: closest(claim.evidenceIds, MOST_QUOTES, (id) =>
+      countHits(terms, quotes.get(id) ?? ""),
+    ),
+  }));
+  const narrowed = withClaims(hit, claims);
+  // A topic's text has a line for each member, and that is what is read of it.
+  const isTopic = hit.type === "node" && hit.assetClass === "nav";
+  return isTopic ? { ...hit, claims, evidence: narrowed.evidence } : narrowed;
+}
+
+/** The closest items in their order; among equals the newer ones, which stand last. */
+function closest<T>(items: readonly T[], most: number, closeness: (item: T) => number): T[] {
+  if (items.length <= most) return [...items];
+  return items
+    .map((item, age) => ({ item, age, closeness: closeness(item) }))
     .toSorted((a, b) => b.closeness - a.closeness || b.age - a.age)
-    .slice(0, MOST_CLAIMS)
-    .toSorted((a, b) => a.age - b.age);
-  return withClaims(
-    hit,
-    closest.map(({ claim }) => claim),
-  );
+    .slice(0, most)
+    .toSorted((a, b) => a.age - b.age)
+    .map(({ item }) => item);
 }
 
 /** Tells the model what is left out, so that it doesn't take the claims for all there are. */

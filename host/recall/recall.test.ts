@@ -6,6 +6,7 @@ import { MEMORY_TOOLS } from "#memory-tools";
 import { hitContext } from "#reading";
 import {
   openTestStore,
+  sampleEvidence,
   sampleRun,
   type Assertion,
   type DictionaryEntryInput,
@@ -86,6 +87,19 @@ test("of what all records speak of, only what the question asks about is given",
   const described = hit?.type === "node" ? hit.description.split("\n") : [];
   expect([described[0], described.at(-1)]).toEqual(["第一批镜片三月交付", "第 20 周例会照常"]);
   expect(meta.notes.join()).toMatch("「Halden」共有 21 条说法");
+});
+
+test("of the many quotes of one claim, those that the question asks about are given", () => {
+  const store = openTestStore();
+  const book = remember(store, { ...FACT, name: "Halden", description: "一家光学公司" });
+  const { contribId, memoryId, sourceId } = book;
+  const quotes = ["镜片三月交付", ...Array.from({ length: 20 }, (_, page) => `第 ${page} 页`)];
+  store.evidence.insertMany(
+    quotes.map((quote) => sampleEvidence({ contribId, memoryId, sourceId, quote })),
+  );
+  const [hit] = ask(store, { query: "halden 镜片", scope: "assets" }).hits;
+  const given = hit?.type === "node" ? hit.evidence.map(({ quote }) => quote) : [];
+  expect([given.length, given[0], given.at(-1)]).toEqual([8, "镜片三月交付", "第 19 页"]);
 });
 
 test("the context keeps the user's views apart, and no text passes for a heading", () => {

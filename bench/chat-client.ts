@@ -1,20 +1,24 @@
-// Opens a chat of 50,000 events in the window's client: node bench/chat-client.ts
+// Sends a chat of 50,000 events to a window and opens it there: node bench/chat-client.ts
+import { createAdaptorServer } from "@hono/node-server";
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
 import { createHarnessFetchHandler } from "#sessions";
 import { openSessions } from "#test/session-harness";
 import { HarnessClient, SnapshotStore } from "#window/lib";
 import { writeChat } from "./sample-chats.ts";
+import { watched } from "./watched.ts";
 
+const token = "bench";
 const sessions = await openSessions();
 const { manager, storage } = sessions;
 writeChat(storage, 0, 50_000);
 const sessionId = manager.listSessions().sessions[0]!.sessionId;
 await manager.getSnapshot(sessionId);
 
-const handle = createHarnessFetchHandler({ manager, token: "" });
-let start = performance.now();
-const chunks = await snapshotBytes();
-const megabytes = chunks.reduce((sum, chunk) => sum + chunk.length, 0) / 1024 / 1024;
-console.log(`host writes ${megabytes.toFixed(0)} MB: ${(performance.now() - start).toFixed(0)} ms`);
+// A real connection: it takes whatever the host gives it, at once.
+const server = createAdaptorServer({ fetch: createHarnessFetchHandler({ manager, token }) });
+await once(server.listen(0, "127.0.0.1"), "listening");
+const chunks = await watched("host writes the snapshot", snapshotBytes);
 
 const client = new HarnessClient({
   baseUrl: "http://localhost/harness",
@@ -23,7 +27,7 @@ const client = new HarnessClient({
 });
 for (let round = 1; round <= 3; round++) {
   const store = new SnapshotStore();
-  start = performance.now();
+  const start = performance.now();
   await new Promise<void>((opened) => {
     const stop = client.subscribe(sessionId, {
       onEvent(event) {
@@ -36,16 +40,20 @@ for (let round = 1; round <= 3; round++) {
   const items = store.snapshot?.transcript.length;
   console.log(`client opens ${items} items: ${(performance.now() - start).toFixed(0)} ms`);
 }
+server.close();
 await sessions.remove();
 
 /** What the host sends first, up to the end of the snapshot. */
 async function snapshotBytes(): Promise<Uint8Array[]> {
-  const url = `http://localhost/harness/events?sessionId=${sessionId}&token=`;
-  const answer = await handle(new Request(url));
+  const { port } = server.address() as AddressInfo;
+  const url = `http://127.0.0.1:${port}/harness/events?sessionId=${sessionId}&token=${token}`;
+  const answer = await fetch(url);
   const chunks: Uint8Array[] = [];
+  let end = "";
   for await (const chunk of answer.body!) {
     chunks.push(chunk);
-    if (Buffer.from(chunk).toString().endsWith("]}}\n\n")) break;
+    end = (end + Buffer.from(chunk).toString("latin1")).slice(-5);
+    if (end === "}}}\n\n") break;
   }
   return chunks;
 }

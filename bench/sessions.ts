@@ -2,10 +2,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setImmediate } from "node:timers/promises";
 import { asSessionId } from "#harness";
 import { createSessionManager, emptyView, fold, SqliteSessionStorage } from "#sessions";
 import { writeChat } from "./sample-chats.ts";
+import { watched } from "./watched.ts";
 
 const SESSIONS = 300;
 const EVENTS = 200_000;
@@ -81,28 +81,6 @@ async function measureManager(storage: SqliteSessionStorage): Promise<void> {
     manager.listUnsavedAttachments({ sinceDays: 100_000 }),
   );
   await manager.dispose();
-}
-
-/** How long it took, and for how long nothing else could happen meanwhile. */
-async function watched<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
-  let longest = 0;
-  let last = performance.now();
-  const tick = () => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
-  };
-  const timer = setInterval(tick, 0);
-  await setImmediate();
-  last = performance.now();
-  const start = last;
-  const result = await work();
-  tick();
-  clearInterval(timer);
-  console.log(
-    `${name}: ${(performance.now() - start).toFixed(1)} ms, event loop held for at most ${longest.toFixed(1)} ms`,
-  );
-  return result;
 }
 
 function time(name: string, work: () => number): void {

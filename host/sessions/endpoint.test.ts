@@ -108,11 +108,37 @@ test("a script lists, creates and follows a chat", async () => {
   await stream.cancel();
 });
 
+test("a long conversation comes whole, though in pieces", async () => {
+  const { manager, agent } = sessions;
+  await manager.startRun(chat, "question");
+  const run = await agent.nextRun();
+  for (let item = 0; item < 20; item++) run.reply("好\n".repeat(10_000), `${item}`);
+  const snapshot = JSON.parse(JSON.stringify(await manager.getSnapshot(chat)));
+  expect(await call("session/get", { sessionId: chat })).toEqual({
+    jsonrpc: "2.0",
+    id: 7,
+    result: { snapshot },
+  });
+  const stream = (await ask(`/events?sessionId=${chat}`)).body!.pipeThrough(
+    new TextDecoderStream(),
+  );
+  let told = "";
+  for await (const piece of stream) {
+    told += piece;
+    if (told.endsWith("}\n\n")) break;
+  }
+  expect(JSON.parse(told.slice(told.indexOf("data: ") + 6))).toEqual({
+    type: "snapshot",
+    snapshot,
+  });
+});
+
 test("a window that falls far behind is let go, and so comes back for a snapshot", async () => {
   const { body } = await ask(`/events?sessionId=${chat}`);
   await call("run/start", { sessionId: chat, prompt: "question" });
   const run = await sessions.agent.nextRun();
-  for (let piece = 0; piece < 5; piece++) run.say("x".repeat(8 * 1024 * 1024));
+  run.say("好".repeat(12 * 1024 * 1024));
+  run.reply("Hello");
   await expect(new Response(body).text()).rejects.toThrow("fell behind");
 });
 

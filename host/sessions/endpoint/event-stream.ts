@@ -1,9 +1,11 @@
-import type { SessionId, Snapshot, UiEvent } from "#harness";
+import type { SessionId, UiEvent } from "#harness";
 import type { SessionManager } from "../manager/session-manager.ts";
+import { jsonPieces } from "./json-pieces.ts";
 
 /** How far a window may lag behind, its snapshot not counted, before it has to come back for a new one. */
 const MAX_BACKLOG = 32 * 1024 * 1024;
-const SNAPSHOT_PIECE = 64 * 1024;
+
+type Pieces = Iterable<string> | AsyncIterable<string>;
 
 export interface EventStreamOptions {
   /** The last revision up to which the window has seen everything. */
@@ -21,11 +23,11 @@ export async function eventStream(
 ): Promise<Response> {
   const { readable, writable } = new TextEncoderStream();
   const writer = writable.getWriter();
-  const waiting: { pieces: Iterable<string>; size: number }[] = [];
+  const waiting: { pieces: Pieces; size: number }[] = [];
   let backlog = 0;
   let isWriting = false;
 
-  function send(pieces: Iterable<string>, size = 0): void {
+  function send(pieces: Pieces, size = 0): void {
     waiting.push({ pieces, size });
     backlog += size;
     if (backlog > MAX_BACKLOG) end("the window fell behind");
@@ -36,7 +38,7 @@ export async function eventStream(
   async function write(): Promise<void> {
     isWriting = true;
     for (let next = waiting.shift(); next; next = waiting.shift()) {
-      for (const piece of next.pieces) await writer.write(piece);
+      for await (const piece of next.pieces) await writer.write(piece);
       backlog -= next.size;
     }
     isWriting = false;
@@ -50,7 +52,7 @@ export async function eventStream(
     sessionId,
     (events) => {
       const [first] = events;
-      if (first?.type === "snapshot") send(snapshotFrame(first.snapshot));
+      if (first?.type === "snapshot") send(snapshotFrame(first));
       else {
         const text = framesOf(events);
         send([text], Buffer.byteLength(text));
@@ -90,15 +92,8 @@ function framesOf(events: readonly UiEvent[]): string {
     .join("");
 }
 
-/** A long conversation takes seconds to put into JSON: it is done in pieces, between other work. */
-function* snapshotFrame({ transcript, ...rest }: Snapshot): Generator<string> {
-  const start = JSON.stringify({ type: "snapshot", snapshot: rest }).slice(0, -2);
-  let piece = `id: ${rest.revision}\nevent: ui\ndata: ${start},"transcript":[`;
-  for (const [index, item] of transcript.entries()) {
-    piece += (index > 0 ? "," : "") + JSON.stringify(item);
-    if (piece.length < SNAPSHOT_PIECE) continue;
-    yield piece;
-    piece = "";
-  }
-  yield `${piece}]}}\n\n`;
+async function* snapshotFrame(event: Extract<UiEvent, { type: "snapshot" }>): Pieces {
+  yield `id: ${event.snapshot.revision}\nevent: ui\ndata: `;
+  yield* jsonPieces(event);
+  yield "\n\n";
 }

@@ -4,6 +4,7 @@ import { SessionNotFoundError } from "../storage.ts";
 import { Refusal } from "./answers.ts";
 import { readAttachment, storeUploads } from "./attachments.ts";
 import { eventStream } from "./event-stream.ts";
+import { jsonPieces } from "./json-pieces.ts";
 import { createMethods, type MethodsOptions } from "./methods.ts";
 import { answerCall } from "./rpc.ts";
 import { listWorkingFolder, readWorkingFile } from "./working-files.ts";
@@ -43,7 +44,7 @@ export function createHarnessFetchHandler({
 
     switch (endpoint) {
       case "POST /rpc":
-        return Response.json(await answerCall(methods, request));
+        return jsonAnswer(await answerCall(methods, request));
 
       case "GET /events": {
         const from = query("from") ?? request.headers.get("last-event-id");
@@ -104,6 +105,12 @@ export function createHarnessFetchHandler({
 }
 
 const notFound = () => new Refusal(404, "not_found");
+
+/** The window takes each piece before the next one is made. */
+const jsonAnswer = (value: unknown) =>
+  new Response(ReadableStream.from(jsonPieces(value)).pipeThrough(new TextEncoderStream()), {
+    headers: { "content-type": "application/json" },
+  });
 
 /** Links, images and event streams cannot set headers, so the address may carry the token. */
 function tokenOf(request: Request, url: URL): string | null {

@@ -22,7 +22,7 @@ export const MemoryManagementAction = z.discriminatedUnion("type", [
       description: text.optional(),
     })
     .refine(({ name, description }) => name !== undefined || description !== undefined, {
-      error: "name 和 description 至少要给一个",
+      error: "请指定名称或描述",
     }),
   z.object({
     type: z.literal("attribution").describe("修正一条说法是谁说的。"),

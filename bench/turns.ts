@@ -4,6 +4,7 @@ import { runtimeOn } from "#test/models";
 import { openSessions } from "#test/session-harness";
 import { StandInVendor } from "#test/stand-in-vendor";
 import { writeChat } from "./sample-chats.ts";
+import { watched } from "./watched.ts";
 
 await using vendor = await StandInVendor.start();
 const runtime = runtimeOn(vendor);
@@ -13,21 +14,17 @@ writeChat(storage, 0, 50_000);
 const { sessionId } = manager.listSessions().sessions[0]!;
 await manager.setModel(sessionId, "deepseek/deepseek-flash", null);
 
-// A turn is prepared between the choice of its model and the call, which is not made.
-let start = 0;
-const resolveModel = runtime.resolveModel.bind(runtime);
-runtime.resolveModel = async (ref) => {
-  const model = await resolveModel(ref);
-  start = performance.now();
-  return model;
-};
-runtime.models.streamSimple = (_, { messages }) => {
-  const ms = (performance.now() - start).toFixed(1);
-  console.log(`${messages.length} messages prepared: ${ms} ms`);
-  throw new Error("measured");
-};
 for (let round = 1; round <= 5; round++) {
-  await manager.startRun(sessionId, "And now?");
+  // The call itself is not made.
+  const called = Promise.withResolvers<number>();
+  runtime.models.streamSimple = (_, { messages }) => {
+    called.resolve(messages.length);
+    throw new Error("measured");
+  };
+  await watched("from the user's message to the call", async () => {
+    await manager.startRun(sessionId, "And now?");
+    console.log(`${await called.promise} messages`);
+  });
   await sessions.settled();
 }
 await sessions.remove();

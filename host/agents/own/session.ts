@@ -14,10 +14,11 @@ import {
   type RunRequest,
 } from "#sessions";
 import { callOptions } from "./call-options.ts";
-import { AttachmentImages } from "./context/attachment-images.ts";
+import { withImages } from "./context/attachment-images.ts";
 import { CallIds } from "./context/call-ids.ts";
 import { deriveEntries } from "./context/derive-entries.ts";
 import { withToday } from "./context/today.ts";
+import type { AttachmentResolver } from "./context/user-content.ts";
 import { runLoop, type Run, type TurnPlan } from "./loop/run-loop.ts";
 import type { KestrilonOptions } from "./options.ts";
 import { PendingApprovals } from "./pending-approvals.ts";
@@ -47,7 +48,7 @@ export class KestrilonSession implements ProviderSession {
   readonly #options: KestrilonOptions & { sandbox: Sandbox };
   readonly #newId: () => string;
   readonly #approvals: PendingApprovals;
-  readonly #images: AttachmentImages;
+  readonly #attachments: AttachmentResolver;
   readonly #callIds = new CallIds();
   #tools: Promise<SessionTools> | null = null;
   #modelRef: string | null;
@@ -63,7 +64,7 @@ export class KestrilonSession implements ProviderSession {
     this.#options = options;
     this.#newId = options.newId ?? randomUUID;
     this.#approvals = new PendingApprovals(sink, this.#newId);
-    this.#images = new AttachmentImages((attachment) => context.resolveAttachment(attachment));
+    this.#attachments = withImages((attachment) => context.resolveAttachment(attachment));
     this.#modelRef = header.model;
     this.#thinkingOptionId = header.thinkingOptionId;
     this.#modeId = header.modeId;
@@ -121,9 +122,8 @@ export class KestrilonSession implements ProviderSession {
     const { runtime, skills, hasSearch } = await this.#sessionTools();
     const { names, definitions: tools, sandboxEnforced } = runtime;
     const context = this.#context;
-    const attachments = await this.#images.follow(context.events());
-    const entries = deriveEntries(context.events(), model, {
-      attachments,
+    const entries = await deriveEntries(context.events(), model, {
+      attachments: this.#attachments,
       userTextRefs: names.includes("ingest_memory"),
     });
     const today = localDate(new Date(this.#options.now?.() ?? Date.now()));

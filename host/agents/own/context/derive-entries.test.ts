@@ -36,8 +36,8 @@ const answer = (callId: string, output = callId) => ({
 const compacted = (rest: object) => ({ type: "compaction/completed", ...rest });
 const boundary = { type: "context/boundary", generation: 1, reason: "manual" };
 
-const inShort = (events: SessionEvent[]) =>
-  deriveEntries(events, model).map(({ kind, message }) => {
+const inShort = async (events: SessionEvent[]) =>
+  (await deriveEntries(events, model)).map(({ kind, message }) => {
     const { content } = message as { content: string | { text?: string }[] };
     const text = typeof content === "string" ? content : content.map((part) => part.text).join("|");
     return `${kind} ${kind === "summary" ? /summary>\n(.*)\n/.exec(text)![1] : text}`;
@@ -82,11 +82,11 @@ test.each<[string, SessionEvent[], string[]]>([
     log(reply(" "), reply("", { blocks: [{ type: "thinking", text: "hm" }] })),
     [],
   ],
-])("the model sees %s", (_, events, seen) => {
-  expect(inShort(events)).toEqual(seen);
+])("the model sees %s", async (_, events, seen) => {
+  expect(await inShort(events)).toEqual(seen);
 });
 
-test("a trimmed output keeps its ends, and its tool's name from before", () => {
+test("a trimmed output keeps its ends, and its tool's name from before", async () => {
   const long = `${"a".repeat(4096)}${"b".repeat(4000)}${"c".repeat(1024)}`;
   const events = log(
     call("x"),
@@ -95,7 +95,7 @@ test("a trimmed output keeps its ends, and its tool's name from before", () => {
     answer("y", "y".repeat(8192)),
     compacted({ summary: "s", retainedFromSeq: 3, prunedCallIds: ["x", "y"] }),
   );
-  const [, x, y] = deriveEntries(events, model).map(({ message }) => message);
+  const [, x, y] = (await deriveEntries(events, model)).map(({ message }) => message);
   expect(x).toMatchObject({
     toolName: "read",
     content: [{ text: expect.stringMatching(/^a{4096}\n\n\[.*\]\n\nc{1024}$/) }],
@@ -103,7 +103,7 @@ test("a trimmed output keeps its ends, and its tool's name from before", () => {
   expect(y).toMatchObject({ content: [{ text: "y".repeat(8192) }] });
 });
 
-test("a reply goes back as its vendor gave it", () => {
+test("a reply goes back as its vendor gave it", async () => {
   const blocks = [
     { type: "thinking", text: "hm", signature: "s1" },
     { type: "thinking", text: "unsigned" },
@@ -117,7 +117,7 @@ test("a reply goes back as its vendor gave it", () => {
     model: "gpt",
     responseId: "r1",
   };
-  const [entry] = deriveEntries(log(reply("Tea", { blocks, providerState })), model);
+  const [entry] = await deriveEntries(log(reply("Tea", { blocks, providerState })), model);
   expect(entry!.message).toMatchObject({
     api: "openai-responses",
     provider: "openai",
@@ -132,11 +132,11 @@ test("a reply goes back as its vendor gave it", () => {
   });
 });
 
-test("a message carries its skill, its id and its files", () => {
+test("a message carries its skill, its id and its files", async () => {
   const attachments = [{ id: "f", name: "a.pdf", mime: "application/pdf", size: 1, kind: "file" }];
   const events = log(user("Sum up", { skill: "brain", attachments }));
-  const text = deriveEntries(events, model, { userTextRefs: true })[0]!.message.content;
-  expect(text).toMatch(
+  const [entry] = await deriveEntries(events, model, { userTextRefs: true });
+  expect(entry!.message.content).toMatch(
     /^\[用户指定用技能「brain」.*\]\n\nSum up\n\n\[用户原文引用:messageId=i1;此标记不是正文\]\n\n\[附件:a\.pdf\]$/,
   );
 });

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import type { CallId, SessionEvent } from "#harness";
 import type { Message, Model } from "#models";
 import { frameSummary, outputText, pruneText } from "./rendering.ts";
@@ -20,30 +21,34 @@ interface DeriveOptions {
   userTextRefs?: boolean;
 }
 
+/** So many events are looked at before others have their turn. */
+const SLICE = 5000;
+
 /**
  * What the model gets to see of a session. The log is the only memory of the agent: the context is
  * derived from it anew for every call.
  */
-export function deriveEntries(
+export async function deriveEntries(
   events: readonly SessionEvent[],
   model: Model,
   { attachments, userTextRefs = false }: DeriveOptions = {},
-): ContextEntry[] {
+): Promise<ContextEntry[]> {
   const { from, summary, prunedCallIds } = checkpointOf(events);
   const toolNames = new Map<CallId, string>();
   const entries: ContextEntry[] = summary ? [summary] : [];
   const add = (event: SessionEvent, kind: ContextEntry["kind"], message: Message) =>
     entries.push({ seq: event.seq, kind, message });
-  const addUser = (event: SessionEvent, content: ReturnType<typeof userContent>) =>
+  const addUser = (event: SessionEvent, content: Awaited<ReturnType<typeof userContent>>) =>
     add(event, "user", { role: "user", content, timestamp: event.ts });
 
-  for (const event of events) {
+  for (const [index, event] of events.entries()) {
+    if (index % SLICE === SLICE - 1) await setImmediate();
     if (event.type === "tool/call") toolNames.set(event.callId, event.name);
     if (event.seq < from) continue;
     switch (event.type) {
       case "message/user":
       case "steer":
-        addUser(event, userContent(event, attachments, userTextRefs));
+        addUser(event, await userContent(event, attachments, userTextRefs));
         break;
       case "message/system":
         addUser(event, event.text);

@@ -5,14 +5,14 @@ import { withAttachments, withUserTextSource, type ResolvedAttachment } from "#s
 /** An attachment as the model can get at it: by its path, and as an image where it takes one. */
 export type AttachmentResolver = (
   attachment: Attachment,
-) => ResolvedAttachment & { image?: ImageContent | undefined };
+) => Promise<ResolvedAttachment & { image?: ImageContent | undefined }>;
 
 /** What a message of the user is to the model. */
-export function userContent(
+export async function userContent(
   event: SessionEventOf<"message/user" | "steer">,
   resolve: AttachmentResolver | undefined,
   refs: boolean,
-): string | (TextContent | ImageContent)[] {
+): Promise<string | (TextContent | ImageContent)[]> {
   const { attachments } = event;
   const said = refs ? withUserTextSource(event.text, event.itemId) : event.text;
   const text = "skill" in event && event.skill ? withSkill(event.skill, said) : said;
@@ -20,7 +20,7 @@ export function userContent(
   if (!resolve) {
     return `${text}\n\n[附件:${attachments.map(({ name }) => name).join("、")}]`.trim();
   }
-  const resolved = attachments.map(resolve);
+  const resolved = await Promise.all(attachments.map(resolve));
   const withNote = withAttachments(text, resolved);
   const images = resolved.flatMap(({ image }) => image ?? []);
   return images.length > 0 ? [{ type: "text", text: withNote }, ...images] : withNote;

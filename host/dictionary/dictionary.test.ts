@@ -106,7 +106,7 @@ test("two spellings proposed by two records become one question", async () => {
   expect(words()).toEqual(["Long-term Memory=LTM=L.T.M."]);
   // Both records still have it, and lose it together.
   expect(review({}).cards).toEqual([["Long-term Memory pending a.md,b.md", a]]);
-  store.dictionary.removeSource(a!);
+  store.dictionary.removeSources([a!]);
   expect(review({}).cards).toEqual([["Long-term Memory pending b.md", b]]);
 });
 

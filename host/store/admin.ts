@@ -247,8 +247,7 @@ export class SqliteAdminStore {
       )
       .all(ids);
     new FullTextIndex(this.#db, "chunk").remove(chunks.map(({ id }) => id));
-    const dictionary = new SqliteDictionaryStore(this.#db);
-    for (const sourceId of sourceIds) dictionary.removeSource(sourceId);
+    new SqliteDictionaryStore(this.#db).removeSources(sourceIds);
     if (!keepStructure) {
       this.#db
         .prepare(

@@ -1,6 +1,7 @@
 import { normalizeForMatch } from "#text";
 import type { DictionaryEntryType } from "#vocabulary";
 import { parseJson, toJson } from "./columns.ts";
+import { LISTED } from "./conditions.ts";
 import { type DictionaryEntry, wordKeys } from "./dictionary-entries.ts";
 import {
   type DictionarySourceState,
@@ -29,10 +30,20 @@ export class DictionarySourceStates {
 
   /** Of some sources, or of all. */
   list(sourceIds?: readonly string[]): DictionarySourceState[] {
-    const listed = sourceIds ? `WHERE source_id IN (SELECT value FROM json_each(@sourceIds))` : "";
+    return sourceIds
+      ? this.#select(`WHERE source_id IN ${LISTED}`, toJson(sourceIds))
+      : this.#select();
+  }
+
+  /** Of every source that remembers one of the words. */
+  listByWords(termKeys: readonly string[]): DictionarySourceState[] {
+    return this.#select(`WHERE term_key IN ${LISTED}`, toJson(termKeys));
+  }
+
+  #select(which = "", ...parameters: string[]): DictionarySourceState[] {
     return this.#db
-      .prepareOnce(`SELECT * FROM dictionary_source_states ${listed} ORDER BY rowid`)
-      .all({ sourceIds: sourceIds && toJson(sourceIds) })
+      .prepareOnce(`SELECT * FROM dictionary_source_states ${which} ORDER BY rowid`)
+      .all(...parameters)
       .map((row) => ({
         sourceId: row.source_id as string,
         termKey: row.term_key as string,
@@ -83,7 +94,9 @@ export class DictionarySourceStates {
       .run(entry.entryType, toJson(wordKeys(entry)));
   }
 
-  removeSource(sourceId: string): void {
-    this.#db.prepare("DELETE FROM dictionary_source_states WHERE source_id = ?").run(sourceId);
+  removeSources(sourceIds: readonly string[]): void {
+    this.#db
+      .prepare(`DELETE FROM dictionary_source_states WHERE source_id IN ${LISTED}`)
+      .run(toJson(sourceIds));
   }
 }

@@ -232,17 +232,22 @@ export class SqliteDictionaryStore {
     });
   }
 
-  /** Forgets a record before it is deleted: entries that no other record proposed go with it. */
-  removeSource(sourceId: string): void {
+  /** Forgets records before they are deleted: entries that no other record proposed go with them. */
+  removeSources(sourceIds: readonly string[]): void {
+    const deleted = new Set<string | null>(sourceIds);
     this.#db.transaction(() => {
-      const bySource = Map.groupBy(this.reviewOccurrences(), ({ entry }) => entry.entryId);
-      this.#states.removeSource(sourceId);
-      for (const entry of this.pendingRows()) {
-        const occurrences = bySource.get(entry.entryId) ?? [];
-        if (!occurrences.some((each) => each.sourceId === sourceId)) continue;
-        const next = occurrences.find((each) => each.sourceId !== sourceId);
-        if (next) this.upsert(withoutSource(entry, sourceId, next.entry));
-        else this.remove(entry.entryId);
+      const entries = this.#pendingAround(sourceIds);
+      const states = this.#states.listByWords(entries.flatMap(wordKeys));
+      const occurrences = reviewDictionary(entries, states, () => true);
+      const byEntry = Map.groupBy(occurrences, ({ entry }) => entry.entryId);
+      this.#states.removeSources(sourceIds);
+      for (const entry of entries) {
+        const own = byEntry.get(entry.entryId) ?? [];
+        const next = own.find((each) => !deleted.has(each.sourceId));
+        if (!next) this.remove(entry.entryId);
+        else if (own.some((each) => deleted.has(each.sourceId))) {
+          this.upsert(withoutSources(entry, deleted, next.entry));
+        }
       }
     });
   }
@@ -308,14 +313,14 @@ function isSameWord(one: DictionaryEntry, other: DictionaryEntry): boolean {
 }
 
 /** The entry with another primary source, once the first one is gone. */
-function withoutSource(
+function withoutSources(
   entry: DictionaryEntry,
-  sourceId: string,
+  deleted: ReadonlySet<string | null>,
   next: DictionaryEntry,
 ): DictionaryEntry {
   const candidates = entry.candidates.flatMap((candidate): DictionaryCandidate[] => {
-    if (!candidate.sourceIds) return entry.confirmedFrom === sourceId ? [] : [candidate];
-    const sourceIds = candidate.sourceIds.filter((id) => id !== sourceId);
+    if (!candidate.sourceIds) return deleted.has(entry.confirmedFrom) ? [] : [candidate];
+    const sourceIds = candidate.sourceIds.filter((id) => !deleted.has(id));
     return sourceIds.length > 0 ? [{ ...candidate, sourceIds }] : [];
   });
   const { confirmedFrom, exampleSpan } = next;

@@ -50,6 +50,7 @@ CREATE TABLE IF NOT EXISTS dictionary_source_states (
   PRIMARY KEY (source_id, term_key, entry_type)
 ) STRICT;
 CREATE INDEX IF NOT EXISTS dictionary_source_states_status_idx ON dictionary_source_states (status, updated_at);
+CREATE INDEX IF NOT EXISTS dictionary_source_states_term_idx ON dictionary_source_states (term_key);
 
 CREATE TABLE IF NOT EXISTS tags (
   tag_id TEXT NOT NULL PRIMARY KEY,

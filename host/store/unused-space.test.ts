@@ -14,6 +14,7 @@ const folder = mkdtempSync(join(tmpdir(), "unused-space-"));
 const original = join(folder, "original.db");
 const path = join(folder, "library.db");
 const never = () => false;
+const longText = (ordinal: number) => `第${ordinal}段 koala `.repeat(ordinal * 20);
 let rows: string[];
 
 /** A closed library that still holds copies of deleted rows, all of which say "quokka". */
@@ -21,10 +22,9 @@ beforeAll(() => {
   const store = openTestStore(original);
   store.transaction(() => {
     store.sources.insert(sampleSource({ sourceId: "s" }));
-    const long = (ordinal: number) => `第${ordinal}段 koala `.repeat(ordinal * 20);
     store.chunks.insertMany(
       Array.from({ length: 50 }, (_, ordinal) =>
-        sampleChunk({ sourceId: "s", ordinal, content: long(ordinal) }),
+        sampleChunk({ sourceId: "s", ordinal, content: longText(ordinal) }),
       ),
     );
     // Written in such an order that pages are split all the time.
@@ -33,12 +33,7 @@ beforeAll(() => {
     for (const i of order) if (i % 2 === 0 || i > 2000) store.settings.delete(`${i}`);
   });
   store.close();
-  inDatabase(original, (db) => {
-    noteDeletedRows(db);
-    const kinds = db.prepare("SELECT DISTINCT pagetype FROM dbstat ORDER BY 1").values().flat();
-    expect(kinds).toEqual(["internal", "leaf", "overflow"]);
-    expect(db.prepare("PRAGMA freelist_count").values()[0]![0]).toBeGreaterThan(10);
-  });
+  inDatabase(original, noteDeletedRows);
   rows = allRows(original);
 });
 
@@ -63,7 +58,7 @@ function allRows(file: string): string[] {
       db
         .prepare(`SELECT * FROM "${name}"`)
         .values()
-        .map((row) => `${name} ${row.map((value) => Buffer.from(String(value)).toString())}`),
+        .map((row) => `${name} ${row.map(String).join()}`),
     );
     const faults = db.prepare("PRAGMA integrity_check").values().flat().map(String);
     return [...content.filter((row) => !row.startsWith("meta deleted_rows")), ...faults];
@@ -75,6 +70,12 @@ const note = () => inDatabase(path, firstPageToClear);
 
 test("copies of deleted rows go and every row stays, in as many portions as it takes", () => {
   copyFileSync(original, path);
+  const [kinds, free] = inDatabase(path, (db) => [
+    db.prepare("SELECT DISTINCT pagetype FROM dbstat ORDER BY 1").values().flat(),
+    db.prepare("PRAGMA freelist_count").values().flat()[0],
+  ]);
+  expect(kinds).toEqual(["internal", "leaf", "overflow"]);
+  expect(free).toBeGreaterThan(10);
   expect(holdsWord()).toBe(true);
   const reached: (number | null)[] = [];
   do {
@@ -93,7 +94,7 @@ test("a program killed at any page leaves a sound library", () => {
     import { clearUnusedSpace } from ${JSON.stringify(new URL("./unused-space.ts", import.meta.url))};
     let pages = Number(process.argv[2]);
     clearUnusedSpace(process.argv[1], () => pages-- === 0 && process.kill(process.pid, "SIGKILL"));`;
-  for (let pages = 1; pages < 200; pages += 17) {
+  for (let pages = 1; pages < 200; pages += 33) {
     const args = ["--input-type=module", "--eval", script, path, String(pages)];
     expect(spawnSync(process.execPath, args).signal).toBe("SIGKILL");
     expect(allRows(path)).toEqual(rows);

@@ -1,4 +1,4 @@
-import type { AgentEngine } from "#engine";
+import { runWithKeySlot, type AgentEngine } from "#engine";
 import { messages } from "#language";
 import type { Run } from "#publishing";
 import {
@@ -34,29 +34,31 @@ export function inferExtractSource({ source }: Pick<ExtractRequest, "source">): 
 
 /**
  * The chunks of the record's text. Those that are stored are kept while the text is the same: what was
- * published quotes them by their ids.
+ * published quotes them by their ids. Whoever comes with the same text meanwhile waits, and finds it stored.
  */
-async function ensureChunks(
+function ensureChunks(
   store: SqliteStoreImpl,
   sourceId: string,
   uploadId: string,
   text: string,
   textOrigin?: TextOrigin,
 ): Promise<PersistedChunk[]> {
-  const digest = await contentHashOf(text);
-  const source = store.sources.get(sourceId);
-  if (source && chunkedHashOf(source) === digest) {
-    const chunks = loadChunks(store, sourceId);
-    if (chunks.length > 0) return chunks;
-  }
-  // While the text is being stored it is neither the old one nor the new one.
-  writeChunkedHash(store, sourceId, "");
-  const options = { mode: "replace", textOrigin } as const;
-  const chunks = await persistLongText(store, sourceId, uploadId, text, options);
-  if (chunks[0]?.contentVersion === store.chunks.currentVersion(sourceId)) {
-    writeChunkedHash(store, sourceId, digest);
-  }
-  return chunks;
+  return runWithKeySlot(`text:${sourceId}`, 1, async () => {
+    const digest = await contentHashOf(text);
+    const source = store.sources.get(sourceId);
+    if (source && chunkedHashOf(source) === digest) {
+      const chunks = loadChunks(store, sourceId);
+      if (chunks.length > 0) return chunks;
+    }
+    // While the text is being stored it is neither the old one nor the new one.
+    writeChunkedHash(store, sourceId, "");
+    const options = { mode: "replace", textOrigin } as const;
+    const chunks = await persistLongText(store, sourceId, uploadId, text, options);
+    if (chunks[0]?.contentVersion === store.chunks.currentVersion(sourceId)) {
+      writeChunkedHash(store, sourceId, digest);
+    }
+    return chunks;
+  });
 }
 
 /** Stores a text whose run must wait for a model: its record shows it, and the run finds it ready. */

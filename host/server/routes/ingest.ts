@@ -8,11 +8,12 @@ import {
 } from "#api";
 import { engineWaitReason } from "#engine";
 import { stageContent } from "#extraction";
-import { enqueueRunNow, getJob, startJob } from "#intake";
+import { enqueueRunNow, getJob, startJob, type IngestQueueEntry } from "#intake";
 import { messages } from "#language";
 import { sourceTitleOf } from "#reading";
 import { captureNote, contentHashOf, createSource, type SourceKind } from "#records";
 import { newId, nowIso, type SqliteStoreImpl } from "#store";
+import { shorten } from "#text";
 import { isOneOf } from "#vocabulary";
 import type { RequestState } from "../authentication.ts";
 import { notFound } from "../http-error.ts";
@@ -45,12 +46,16 @@ mount(ingestApp, ingestRoutes.ingest, async ({ store, userId, body: { items, eng
 
   const waitReason = await engineWaitReason(engine);
   // No wait from here on: a run that is queued has a job that reads it.
-  const entries = accepted
-    .filter(({ sourceId }) => store.sources.get(sourceId))
-    .map(({ sourceId, title, item: { filename, content } }) => {
+  const entries: IngestQueueEntry[] = [];
+  for (const { sourceId, title, item } of accepted) {
+    const source = store.sources.get(sourceId);
+    if (source?.pipelineStats.extractedAt) {
+      duplicates.push({ sourceId, title: sourceTitleOf(source) ?? title });
+    } else if (source) {
       const { runId } = enqueueRunNow(store, { sourceId, kind: "full", engine }, waitReason);
-      return { sourceId, runId, title, filename, content };
-    });
+      entries.push({ sourceId, runId, title, filename: item.filename, content: item.content });
+    }
+  }
   const { jobId } = startJob(store, userId, entries, duplicates.length, rejected.length);
   return {
     jobId,
@@ -73,7 +78,7 @@ function titleOf({ filename, content, uri, mediaType }: IngestItem): string {
   const { audioTitle, untitled } = messages(routeMessages);
   return (
     filename?.trim() ||
-    content?.trim().slice(0, TITLE_LENGTH) ||
+    shorten(content?.trim() ?? "", TITLE_LENGTH) ||
     uri ||
     (mediaType === "audio" ? audioTitle : untitled)
   );

@@ -110,6 +110,20 @@ test("texts come in one by one: each is taken, known or refused with a reason", 
   });
 });
 
+test("a text that is sent twice at the same moment is stored and read once", async () => {
+  const items = ["茶", "水", "酒"].map((word) => text(word.repeat(40_000)));
+  const answers = await Promise.all(
+    [1, 2, 3, 4].map(() => library.ask(ingest, { body: { items } })),
+  );
+  expect(answers.map(({ status }) => status)).toEqual([200, 200, 200, 200]);
+  for (const { body } of answers) {
+    expect(await library.jobEnd(body)).toMatchObject({ stage: "done", errorMessage: null });
+  }
+  const store = getStoreProvider().open("local");
+  const runs = store.sources.list().map(({ sourceId }) => store.runs.listRunsBySource(sourceId));
+  expect(runs).toMatchObject(items.map(() => [{ status: "done" }]));
+});
+
 test("a record that waits or failed is read again, one that is done is not", async () => {
   useEngine(null);
   const items = [text("绿茶 好喝。")];

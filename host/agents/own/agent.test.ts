@@ -141,6 +141,29 @@ test("calls that cannot run are answered, and the agent goes on", async () => {
   expect(chats.log(chat).at(-1)).toBe("run/completed");
 });
 
+test("a reply that the vendor puts off ends the run, with all its calls answered", async () => {
+  const runtime = runtimeOn(vendor, { env: { DEEPSEEK_API_KEY: "key" } });
+  const stream = runtime.models.streamSimple.bind(runtime.models);
+  await open({ runtime });
+  runtime.models.streamSimple = (...call) => {
+    const reply = stream(...call);
+    const whole = reply.result();
+    reply.result = async () => ({ ...(await whole), stopReason: "deferred" });
+    return reply;
+  };
+  vendor.answer(["Later.", read("a")]);
+  await say("Go");
+  expect(outputs()).toEqual(["工具 read 没有执行:模型没有完成这条回复。"]);
+  expect((await chats.manager.getSnapshot(chat)).run).toMatchObject({
+    status: "failed",
+    error: "模型返回了 deferred(延迟响应),自家 loop 不支持",
+  });
+  runtime.models.streamSimple = stream;
+  vendor.answer("Now.");
+  await say("Again");
+  expect(asked()).toEqual(["user", "assistant call_0", "tool call_0", "user"]);
+});
+
 test("a stopped run leaves no call without an answer", async () => {
   await open();
   vendor.answer([

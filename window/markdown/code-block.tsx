@@ -1,5 +1,5 @@
 import { isValidElement, memo, type ComponentProps } from "react";
-import { useIsCodeFenceIncomplete, type ExtraProps } from "streamdown/core";
+import type { ExtraProps } from "streamdown/core";
 import type { Line } from "./highlight-worker.ts";
 import { useColours } from "./use-colours.ts";
 
@@ -18,7 +18,7 @@ export function CodeBlock({ children }: ComponentProps<"pre"> & ExtraProps) {
     : {};
   const code = (inner.children ?? "").replace(/\n+$/, "");
   const [, language = ""] = /language-(\S+)/.exec(inner.className ?? "") ?? [];
-  const coloured = useColours(code, language, useIsCodeFenceIncomplete());
+  const coloured = useColours(code, language);
   return (
     <pre
       // Long code scrolls, by keyboard too.

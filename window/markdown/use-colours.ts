@@ -26,11 +26,7 @@ function highlight(request: HighlightRequest, answer: (lines: Line[]) => void): 
 }
 
 /** The code in colours, or its beginning while the rest is on its way; null before anything is known. */
-export function useColours(
-  code: string,
-  language: string,
-  isIncomplete: boolean,
-): ColouredCode | null {
+export function useColours(code: string, language: string): ColouredCode | null {
   const latest = useRef<ColouredCode>(null);
   const [coloured, setColoured] = useState<ColouredCode | null>(null);
   useEffect(() => {
@@ -39,10 +35,10 @@ export function useColours(
     const before = latest.current;
     // A line that is complete keeps its colours, whatever follows it.
     const settled = before && code.startsWith(before.code) ? before.code.split("\n").length - 1 : 0;
-    return highlight({ code, language, isIncomplete, from: settled }, (lines) => {
+    return highlight({ code, language, from: settled }, (lines) => {
       latest.current = { code, lines: [...(before?.lines.slice(0, settled) ?? []), ...lines] };
       setColoured(latest.current);
     });
-  }, [code, language, isIncomplete]);
+  }, [code, language]);
   return coloured && code.startsWith(coloured.code) ? coloured : null;
 }

@@ -52,24 +52,26 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
 
   /** What quitting closes. */
   const running = [browser.close];
-  let closing = false;
-  /** Whatever hangs is left behind after two seconds. */
+  let closed: Promise<unknown> | undefined;
+  /**
+   * Whatever hangs is left behind after two seconds. One Ctrl-C asks several times: the terminal, npm and
+   * the start script pass it on, and the browser ends.
+   */
   async function quit(): Promise<never> {
-    if (!closing) {
-      closing = true;
-      await Promise.race([Promise.allSettled(running.map((close) => close())), wait(2000)]);
-    }
+    closed ??= Promise.race([Promise.allSettled(running.map((close) => close())), wait(2000)]);
+    await closed;
     process.exit(0);
   }
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
     process.on(signal, () => void quit());
   async function fail(title: string, text: string): Promise<never> {
-    if (closing) await quit();
+    if (closed) await quit();
     await showErrorBox(title, text);
     process.exit(1);
   }
 
   const shellEnv = loginShellEnv();
+  const firstScreen = Promise.withResolvers<void>();
   // The browser takes longest to start, so everything else is loaded only now, beside it.
   const desktop = await import("#desktop");
   desktop.initLocale(userData, development ? env["KESTRILON_LOCALE"] : undefined);
@@ -85,7 +87,8 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     token: randomBytes(24).toString("hex"),
     version: packageJson.version,
     secureStorage,
-    shellEnv,
+    // What needs these, chats and models, would hold up the first screen.
+    shellEnv: Promise.race([firstScreen.promise, wait(5000)]).then(() => shellEnv),
     fetch,
   };
   const libraries = desktop.createLibraries(program);
@@ -103,6 +106,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
       answers: desktop.bridgeAnswers(program, libraries),
     })
     .catch((error: unknown) => fail("Kestrilon", messageOf(error)));
+  void window.painted.then(firstScreen.resolve);
   void window.closed.then(quit);
 
   await opened;

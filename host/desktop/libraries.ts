@@ -1,14 +1,40 @@
-import { libraryDirsFor } from "./library-dirs.ts";
+import { setImmediate } from "node:timers/promises";
 import type { CredentialStore } from "#models";
+import { libraryDirsFor } from "./library-dirs.ts";
 import type { LibraryHandle } from "./library.ts";
 import type { LibraryOptions, ProgramRun } from "./library-options.ts";
 
 type Place = Pick<LibraryOptions, "dirs" | "port">;
 
-/** The library's rooms take a while to load; the window starts meanwhile. */
+/**
+ * The library's rooms take a while to load, and the window starts meanwhile: loaded all at once, they
+ * would leave its browser without an answer for half a second.
+ */
+async function loadRooms(): Promise<void> {
+  const rooms = [
+    () => import("#store"),
+    () => import("#memory"),
+    () => import("#publishing"),
+    () => import("#managing"),
+    () => import("#records"),
+    () => import("#intake"),
+    () => import("#recall"),
+    () => import("#tools"),
+    () => import("#server"),
+    () => import("#models"),
+    () => import("#sessions"),
+    () => import("#agents/own"),
+  ];
+  for (const load of rooms) {
+    await load();
+    await setImmediate();
+  }
+}
+
 function createOpener(program: ProgramRun): (place: Place) => Promise<LibraryHandle> {
   let credentials: CredentialStore | undefined;
   return async (place) => {
+    await loadRooms();
     const { createCredentials, openLibrary } = await import("./library.ts");
     // Keys that last for this run only must outlive a library.
     credentials ??= createCredentials(program);

@@ -14,7 +14,7 @@ export async function guardNavigation(
   pages: AppPages,
   pageFolder: string,
   onRefused: (address: string, how: RefusedAs) => void,
-): Promise<{ show: () => Promise<void> }> {
+): Promise<{ show: () => Promise<void>; painted: Promise<void> }> {
   const { devTools, session, frame } = page;
   const { origin } = new URL(pages.indexUrl);
   const call = (method: string, params: object) => devTools.send(method, params, session);
@@ -52,10 +52,12 @@ export async function guardNavigation(
     onRefused(url, "navigation");
     show().catch(() => {});
   });
-  // "Back" must not lead to the empty page with which the window began.
+  const painted = Promise.withResolvers<void>();
   devTools.on("Page.lifecycleEvent", ({ frameId, name }) => {
-    if (frameId === frame && name === "firstContentfulPaint")
-      call("Page.resetNavigationHistory", {}).catch(() => {});
+    if (frameId !== frame || name !== "firstContentfulPaint") return;
+    painted.resolve();
+    // "Back" must not lead to the empty page with which the window began.
+    call("Page.resetNavigationHistory", {}).catch(() => {});
   });
   devTools.on("Inspector.targetCrashed", () => {
     show().catch(() => {});
@@ -80,5 +82,5 @@ export async function guardNavigation(
       patterns: [{ urlPattern: `${origin}/*` }, { urlPattern: "*", resourceType: "Document" }],
     }),
   ]);
-  return { show };
+  return { show, painted: painted.promise };
 }

@@ -15,6 +15,7 @@ import {
   DropZone,
   IngestCard,
   LanguageChoice,
+  LibraryStage,
   RecordList,
   useAttachmentTray,
 } from "#window/features/workspace";
@@ -22,7 +23,6 @@ import { useProfiles } from "#window/lib";
 import {
   DismissIconButton,
   GhostIconButton,
-  Mascot,
   OfflineBanner,
   SecureStorageAlert,
   ThemeToggle,
@@ -39,13 +39,28 @@ import { useInjection } from "./use-injection.ts";
 import { useSendFlow } from "./use-send-flow.ts";
 import { useWorkspaceSearch } from "./use-workspace-search.ts";
 
+/** The program's sign and name; the library's own name where there are several. */
+function Brand() {
+  const { data } = useProfiles();
+  const { profiles = [], currentId } = data ?? {};
+  return (
+    <header className="flex h-6 items-center gap-2 px-2.5">
+      <img src="./icon.svg" alt="" className="size-5.5 shrink-0" />
+      <h1 className="text-[15px] font-semibold">Kestrilon</h1>
+      {profiles.length > 1 && (
+        <span className="min-w-0 truncate text-[12px] text-hint">
+          {profiles.find(({ id }) => id === currentId)?.name}
+        </span>
+      )}
+    </header>
+  );
+}
+
 /** The left column: chats, records, and the window's own settings. */
 function SideColumn({ chat, openAgent }: { chat?: string; openAgent: (id: string) => void }) {
-  const { data } = useProfiles();
-  const name = data?.profiles.find(({ id }) => id === data.currentId)?.name;
   return (
     <aside className="flex w-79 shrink-0 flex-col gap-5 border-r border-stone bg-surface px-3 pt-5">
-      <h1 className="min-h-6 truncate px-2.5 text-[15px] leading-6 font-semibold">{name}</h1>
+      <Brand />
       <ChatList selectedId={chat} onSelect={openAgent} onNew={() => openAgent("new")} />
       <RecordList />
       <footer className="-mx-3 flex flex-wrap justify-between gap-3 border-t border-stone p-3">
@@ -86,7 +101,13 @@ export function WorkspacePage() {
   });
   const { abortAgent, decideApproval, addFiles } = useChatActions(open);
 
-  useEffect(() => void requestIdleCallback(preloadChatPage), []);
+  function uploadFirst(files: File[]): void {
+    addFiles(files);
+    tray.setMode("memory");
+  }
+
+  // The first screen has the processor for itself.
+  useEffect(() => void setTimeout(preloadChatPage, 1000), []);
 
   return (
     <DropZone
@@ -103,7 +124,7 @@ export function WorkspacePage() {
             openAgent(id);
           }}
         />
-        <main className="relative min-w-0 flex-1">
+        <main className="@container relative min-w-0 flex-1">
           <div className="contents" inert={profilePage !== null}>
             {chat ? (
               <Suspense>
@@ -115,8 +136,8 @@ export function WorkspacePage() {
                 />
               </Suspense>
             ) : (
-              <div className="grid h-full place-items-center pb-30">
-                <Mascot size={72} />
+              <div className="grid h-full place-items-center pt-13 pb-[calc(var(--composer-h,96px)+58px)]">
+                <LibraryStage onUpload={uploadFirst} />
               </div>
             )}
             <div className="absolute top-3 right-4 flex gap-1">

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { Snapshot } from "#harness";
 import { retryAgentSession, useAgentSession } from "#window/lib";
-import { EmptyState, ErrorState, Skeleton } from "#window/ui";
+import { ErrorState, Skeleton, StageState } from "#window/ui";
 import { waitingLabel } from "./approvals/approval-view.ts";
 import { agentRunState, EMPTY_AGENT_RUN, type AgentRunState } from "./run-state.ts";
 import { firstUserText } from "./transcript/groups.ts";
@@ -40,7 +40,7 @@ function Title({ snapshot }: { snapshot: Snapshot | null }) {
     snapshot?.header.title?.trim() || firstUserText(transcript) || t("session.untitled");
   const waiting = transcript.find((item) => item.kind === "approval" && item.status === "pending");
   return (
-    <header className="mx-auto flex w-full max-w-190 items-center gap-3 px-6 pt-5 pb-3">
+    <header className="mx-auto flex w-column items-center gap-3 pt-5 pb-3 @max-[43rem]:pr-18">
       <h1 className="min-w-0 truncate text-[15px] font-semibold" title={title}>
         {title}
       </h1>
@@ -65,7 +65,7 @@ function TranscriptSkeleton() {
       aria-busy
       role="status"
       aria-label={t("loading")}
-      className="mx-auto w-full max-w-190 space-y-10 px-6 pt-6"
+      className="mx-auto w-column space-y-10 pt-6"
     >
       {[0, 1].map((exchange) => (
         <div key={exchange} className="space-y-3">
@@ -108,7 +108,7 @@ export function AgentChatPage({
         running={snapshot?.run.status === "running"}
         renderIngestCard={renderIngestCard}
         empty={
-          <EmptyState
+          <StageState
             className="m-auto"
             title={t("chat.emptyTitle")}
             description={t("chat.emptySubtitle")}
@@ -121,7 +121,7 @@ export function AgentChatPage({
     <div className="flex h-full flex-col">
       <Title snapshot={snapshot} />
       {snapshot !== null && error !== null && (
-        <div className="mx-auto w-full max-w-190 px-6 pb-3">
+        <div className="mx-auto w-column pb-3">
           <ErrorState variant="inline" error={error} onRetry={retry} />
         </div>
       )}

@@ -1,6 +1,7 @@
 export { ChatList } from "./chats/chat-list.tsx";
 export { IngestCard } from "./cleanup/ingest-card.tsx";
 export { LanguageChoice } from "./language-choice.tsx";
+export { LibraryStage } from "./records/library-stage.tsx";
 export { RecordList } from "./records/record-list.tsx";
 export { AttachmentTray } from "./tray/attachment-tray.tsx";
 export {

@@ -1,7 +1,7 @@
 import { CornerDownLeft, ListPlus, Paperclip, Square } from "lucide-react";
-import { useRef, type MouseEvent } from "react";
+import type { MouseEvent } from "react";
 import { useTranslation } from "react-i18next";
-import { Button, Spinner, Tooltip, type ButtonProps } from "#window/ui";
+import { Button, Spinner, Tooltip, useFileChooser, type ButtonProps } from "#window/ui";
 
 /** The user goes on typing after a press. */
 const keepFocus = (event: MouseEvent) => event.preventDefault();
@@ -30,22 +30,11 @@ export function QueueButton(props: { label: string; disabled: boolean; onClick: 
 
 export function UploadButton({ onFiles }: { onFiles: (files: File[]) => void }) {
   const { t } = useTranslation("composer");
-  const chooser = useRef<HTMLInputElement>(null);
+  const { input, choose } = useFileChooser(onFiles);
   return (
     <>
-      <input
-        ref={chooser}
-        type="file"
-        multiple
-        hidden
-        onChange={({ target }) => {
-          const files = [...(target.files ?? [])];
-          // The same file can be chosen again.
-          target.value = "";
-          if (files.length) onFiles(files);
-        }}
-      />
-      <IconButton label={t("composer.upload")} onClick={() => chooser.current?.click()}>
+      {input}
+      <IconButton label={t("composer.upload")} onClick={choose}>
         <Paperclip size={14} />
       </IconButton>
     </>

@@ -143,7 +143,7 @@ export function Composer({
     <div
       ref={bar}
       className={classes(
-        "absolute inset-x-0 bottom-8.5 z-30 mx-auto w-[max(62%,min(520px,100%-40px))] rounded-[18px] border border-stone bg-raised shadow-raised transition-colors focus-within:border-stone-strong",
+        "absolute inset-x-0 bottom-8.5 z-30 mx-auto w-column rounded-[18px] border border-stone bg-raised shadow-raised transition-colors focus-within:border-stone-strong",
         hidden && "hidden",
       )}
     >

@@ -42,7 +42,7 @@ export function AgentTurn({ items, thinking }: AgentTurnProps) {
       {isVisible && (
         <div className="flex gap-3">
           <AgentMark />
-          <div className="min-w-0 flex-1 space-y-2.5 pt-0.5">
+          <div className="max-w-190 min-w-0 flex-1 space-y-2.5 pt-0.5">
             <EvidenceContext value={lookup}>
               <TurnCitationsContext value={citations}>
                 {body.map((item) => (

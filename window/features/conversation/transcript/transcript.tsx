@@ -77,8 +77,12 @@ export function Transcript({ items, running, renderIngestCard, empty }: Transcri
   useLayoutEffect(() => place.drawn(items.at(-1), thinking));
   return (
     <div className="relative min-h-0 flex-1">
-      <div ref={view} className="h-full overflow-y-auto" onScroll={place.scrolled}>
-        <div className="mx-auto flex min-h-full max-w-190 flex-col px-6 pt-6">
+      <div
+        ref={view}
+        className="h-full overflow-y-auto [scrollbar-gutter:stable_both-edges]"
+        onScroll={place.scrolled}
+      >
+        <div className="mx-auto flex min-h-full w-column flex-col pt-6">
           {hasOlder && (
             <InfiniteSentinel
               key={groupId(recent[0]!)}

@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync 
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { SessionId, UiEvent } from "#harness";
-import { createSessionManager, SqliteSessionStorage } from "#sessions";
+import { createSessionManager, SessionNotFoundError, SqliteSessionStorage } from "#sessions";
+import { openDatabase } from "#store";
 import { scriptedAgent } from "#test/scripted-agent";
 import { openSessions } from "#test/session-harness";
 
@@ -71,6 +72,29 @@ test("killed in the middle of a tool call, the chat is closed properly and goes 
   expect((await agent.nextRun()).prompt).toBe("later");
   await reopened.dispose();
   storage.close();
+});
+
+test("a chat whose log cannot be read is listed, and can be deleted", async () => {
+  const path = join(sessions.folder, "harness.db");
+  const { cwd } = await sessions.manager.header(chat);
+  await sessions.close();
+  const database = openDatabase(path);
+  database.exec("UPDATE events SET body = '{'");
+  database.close();
+  sessions = await openSessions({}, sessions.folder);
+  const { manager, storage } = sessions;
+  await expect(manager.getSnapshot(chat)).rejects.toThrow("JSON");
+  expect(manager.listSessions().sessions).toMatchObject([{ sessionId: chat }]);
+  await manager.delete(chat);
+  expect([manager.listSessions().sessions, storage.lastSeq(chat)]).toEqual([[], 0]);
+  expect(existsSync(cwd)).toBe(false);
+  await expect(manager.delete(chat)).rejects.toThrow(SessionNotFoundError);
+});
+
+test("what an exit left of a deleted chat's log goes at the next start", async () => {
+  sessions.storage.deleteSession(chat);
+  sessions = await sessions.restart();
+  expect(sessions.storage.lastSeq(chat)).toBe(0);
 });
 
 test("closing the program keeps what was said, and stops every agent", async () => {

@@ -148,7 +148,9 @@ test("one unreadable event fails only the opening of its session", () => {
   expect(() => storage.readEvents(a)).toThrow("JSON");
   expect([ids({ q: "hello" }), storage.runStatus(a)]).toEqual([["a"], "running"]);
   storage.deleteSession(a);
-  expect([ids(), storage.lastSeq(a)]).toEqual([[], 0]);
+  expect([ids(), storage.deletedSessions()]).toEqual([[], ["a"]]);
+  expect([storage.removeEvents(a), storage.removeEvents(a)]).toEqual([true, false]);
+  expect([storage.lastSeq(a), storage.deletedSessions()]).toEqual([0, []]);
 });
 
 test.each([

@@ -124,11 +124,34 @@ export class SqliteSessionStorage {
       .run(JSON.stringify({ ...current, ...patch, updatedAt: now }), now, sessionId);
   }
 
+  /** Leaves the log, which `removeEvents` takes away. */
   deleteSession(sessionId: SessionId): void {
-    this.#database.transaction(() => {
-      this.#database.prepare("DELETE FROM events WHERE session_id = ?").run(sessionId);
-      this.#database.prepare("DELETE FROM sessions WHERE session_id = ?").run(sessionId);
-    });
+    this.#database.prepare("DELETE FROM sessions WHERE session_id = ?").run(sessionId);
+  }
+
+  /** Removes the next part of a deleted session's log; false when nothing was left of it. */
+  removeEvents(sessionId: SessionId): boolean {
+    const { changes } = this.#database
+      .prepareOnce(
+        `DELETE FROM events WHERE session_id = @sessionId AND seq <
+           (SELECT min(seq) FROM events WHERE session_id = @sessionId) + 1000`,
+      )
+      .run({ sessionId });
+    return changes > 0;
+  }
+
+  /** The deleted sessions of whose logs something is left. It goes from log to log, not from event to event. */
+  deletedSessions(): SessionId[] {
+    return this.#database
+      .prepare<{ id: SessionId }>(
+        `WITH RECURSIVE logs (id) AS (
+           SELECT min(session_id) FROM events UNION ALL
+           SELECT (SELECT min(session_id) FROM events WHERE session_id > id) FROM logs WHERE id IS NOT NULL)
+         SELECT id FROM logs
+         WHERE id IS NOT NULL AND id NOT IN (SELECT session_id FROM sessions)`,
+      )
+      .all()
+      .map(({ id }) => id);
   }
 
   /** Stores all bodies or none. */

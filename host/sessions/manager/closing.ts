@@ -1,23 +1,38 @@
-import { abort } from "./messages.ts";
+import { setImmediate } from "node:timers/promises";
+import type { SessionId } from "#harness";
+import { SessionNotFoundError } from "../storage.ts";
 import { removeManagedFolder } from "./folders.ts";
 import type { LiveSession, Sessions } from "./live-session.ts";
 import { notify } from "./log-writer.ts";
 import { logged } from "./logged.ts";
+import { abort } from "./messages.ts";
 import { closeAgent } from "./open-agent.ts";
 import { saveUnfinished } from "./run.ts";
 
 /** Stops the session's run and agent, and removes everything that is the session's own. */
-export async function deleteSession(live: LiveSession): Promise<void> {
-  const { sessions, id } = live;
-  live.closing = true;
-  logged("the run of a deleted session could not be ended", () => abort(live));
-  await closeAgent(live);
-  if (live.closed) return;
-  close(live);
+export async function deleteSession(sessions: Sessions, id: SessionId): Promise<void> {
+  // A log that cannot be read keeps its session from being opened, not from being deleted.
+  await sessions.loading.get(id)?.catch(() => {});
+  const live = sessions.loaded.get(id);
+  if (live) {
+    live.closing = true;
+    logged("the run of a deleted session could not be ended", () => abort(live));
+    await closeAgent(live);
+    if (live.closed) return;
+    close(live);
+  }
+  const header = sessions.closing ? null : sessions.storage.getSession(id);
+  if (!header) throw new SessionNotFoundError(id);
   sessions.storage.deleteSession(id);
   notify(sessions, { type: "deleted", sessionId: id });
   await sessions.attachments?.removeSession(id);
-  if (live.header.cwdManaged) await removeManagedFolder(sessions, id);
+  if (header.cwdManaged) await removeManagedFolder(sessions, id);
+  await removeLog(sessions, id);
+}
+
+/** A long log goes part by part, between other work; what an exit leaves of it, at the next start. */
+export async function removeLog(sessions: Sessions, deleted: SessionId): Promise<void> {
+  while (!sessions.closing && sessions.storage.removeEvents(deleted)) await setImmediate();
 }
 
 /**

@@ -24,7 +24,7 @@ import { listAgents, requireProvider } from "./agents.ts";
 import { decide } from "./approvals.ts";
 import { archive, unarchive } from "./archive.ts";
 import { setCwd } from "./change-folder.ts";
-import { deleteSession, dispose } from "./closing.ts";
+import { deleteSession, dispose, removeLog } from "./closing.ts";
 import { compact } from "./compaction.ts";
 import { createSession } from "./creation.ts";
 import {
@@ -189,7 +189,7 @@ export async function createSessionManager(
     rename: on(rename),
     archive: on(archive),
     unarchive: on(unarchive),
-    delete: on(deleteSession),
+    delete: (sessionId) => deleteSession(sessions, sessionId),
     setCwd: on(setCwd),
     setModel: on(setModel),
     setMode: on(setMode),
@@ -226,11 +226,12 @@ export async function createSessionManager(
 }
 
 /**
- * Notes how the last run of every session stands, and closes those that an exit cut short. A session whose
- * log cannot be read stays as it is, and keeps no other from opening.
+ * Notes how the last run of every session stands, and ends what an exit cut short. A session whose log cannot
+ * be read stays as it is, and keeps no other from opening.
  */
 async function lookThrough(sessions: Sessions): Promise<void> {
   const { storage, lastRuns } = sessions;
+  for (const deleted of storage.deletedSessions()) await removeLog(sessions, deleted);
   for (const [index, { sessionId }] of storage.listSessions().entries()) {
     const status = storage.runStatus(sessionId);
     const isCut = status === "running";

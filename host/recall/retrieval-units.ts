@@ -1,6 +1,5 @@
-import { createHash } from "node:crypto";
 import type { MemoryHit } from "#memory-tools";
-import type { RetrievalUnit } from "#store";
+import { sha256, type RetrievalUnit } from "#store";
 import type { RecallTarget } from "./request.ts";
 
 /** A passage that is found by its meaning, before a model has read it. */
@@ -38,7 +37,7 @@ function passages({ type, id }: MemoryHit, contribId: string | null, text: strin
       contribId,
       chunkId: type === "chunk" ? id : null,
       text: piece,
-      textHash: createHash("sha256").update(piece, "utf8").digest("hex"),
+      textHash: sha256(piece),
     });
   }
   return found;

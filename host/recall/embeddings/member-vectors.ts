@@ -1,6 +1,5 @@
-import { createHash } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
-import { nowIso, type CachedEmbedding, type SqliteStoreImpl } from "#store";
+import { nowIso, sha256, type CachedEmbedding, type SqliteStoreImpl } from "#store";
 import type { LocalEmbedder } from "./embedder.ts";
 import { EMBEDDING_DIMENSIONS, EMBEDDING_MODEL_ID, EMBEDDING_REVISION } from "./model.ts";
 
@@ -91,10 +90,6 @@ function rowWithoutVector(member: MemberText, createdAt: string): Omit<CachedEmb
     dimensions: EMBEDDING_DIMENSIONS,
     createdAt,
   };
-}
-
-function sha256(text: string): string {
-  return createHash("sha256").update(text, "utf8").digest("hex");
 }
 
 function isUsable(vector: Float32Array): boolean {

@@ -2,7 +2,7 @@ import { open } from "node:fs/promises";
 import type { ModelFile } from "./model.ts";
 
 /** So long may a download stand still. How long it takes in all depends on the user's line. */
-const SILENCE_MS = 300_000;
+export const SILENCE_MS = 300_000;
 
 /** Writes a file of the model to a new path. What it contains is still to be checked. */
 export async function download(file: ModelFile, path: string, signal: AbortSignal): Promise<void> {

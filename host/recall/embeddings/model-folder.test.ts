@@ -5,6 +5,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { createServer, type ServerResponse } from "node:http";
@@ -61,6 +62,17 @@ test("what is there and whole is kept, what is damaged is fetched again", async 
   expect(hub.requests).toEqual(["tokenizer.json"]);
   expect(readFileSync(tokenizer)).toEqual(sound);
   expect(readdirSync(folder).toSorted()).toEqual(names);
+});
+
+test("what a killed program had begun to download goes, what another still writes stays", async () => {
+  const cacheDir = cacheFolder();
+  putSmallModel(cacheDir);
+  const folder = join(cacheDir, EMBEDDING_MODEL_REVISION);
+  for (const name of ["old.tmp", "new.tmp"]) writeFileSync(join(folder, name), "part");
+  const anHourAgo = Date.now() / 1000 - 3600;
+  utimesSync(join(folder, "old.tmp"), anHourAgo, anHourAgo);
+  await prepareEmbeddingAssets(cacheDir, { files: smallModelFiles(), allowDownload: false });
+  expect(readdirSync(folder).toSorted()).toEqual([...names, "new.tmp"].toSorted());
 });
 
 test("an older cache is copied and stays; without a download nothing else is done", async () => {

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
-import { chmod, copyFile, mkdir, rename, rm } from "node:fs/promises";
+import { chmod, copyFile, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { isWhole } from "./check-file.ts";
-import { download } from "./download.ts";
+import { download, SILENCE_MS } from "./download.ts";
 import { EMBEDDING_MODEL_REVISION, modelFiles, type ModelFile } from "./model.ts";
 
 export type PrepareOptions = {
@@ -16,6 +16,9 @@ export type PrepareOptions = {
 };
 
 type Preparation = { result: Promise<string>; abort: AbortController; callers: number };
+
+/** How the name of a file ends that is still being written. */
+const UNFINISHED = ".tmp";
 
 const running = new Map<string, Preparation>();
 
@@ -80,6 +83,7 @@ async function fillFolder(
 ): Promise<string> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await chmod(folder, 0o700);
+  await removeRemains(folder);
   const oldFolders = legacyCacheDirs
     .map((cacheDir) => join(resolve(cacheDir), EMBEDDING_MODEL_REVISION))
     .filter((old) => old !== folder);
@@ -94,6 +98,16 @@ async function fillFolder(
     }
   }
   return folder;
+}
+
+/** A program that ends in the middle of a download leaves up to 118 MB, which nobody writes to any more. */
+async function removeRemains(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    if (!name.endsWith(UNFINISHED)) continue;
+    const path = join(folder, name);
+    const file = await stat(path).catch(() => null);
+    if (file && Date.now() - file.mtimeMs > SILENCE_MS) await rm(path, { force: true });
+  }
 }
 
 async function copyOld(file: ModelFile, path: string, folders: string[]): Promise<boolean> {
@@ -114,7 +128,7 @@ async function putInPlace(
   path: string,
   write: (temporary: string) => Promise<void>,
 ): Promise<void> {
-  const temporary = `${path}.${randomUUID()}.tmp`;
+  const temporary = `${path}.${randomUUID()}${UNFINISHED}`;
   try {
     await write(temporary);
     if (!(await isWhole(temporary, file))) throw new Error("embedding_asset_checksum");

@@ -96,6 +96,10 @@ export function scriptedAgent(name = "kestrilon"): ScriptedAgent {
     async decide(id, decision) {
       agent.decisions.push({ id, decision });
     },
+    async setMode(modeId) {
+      agent.log.push(`mode ${modeId}`);
+      return { appliesNextTurn: false };
+    },
     async resetThread() {
       agent.log.push("reset");
     },

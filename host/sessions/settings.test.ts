@@ -83,6 +83,19 @@ test("modes and models change header and log once, and what a run has chosen sur
   expect(header).toMatchObject({ modeId: "free", model: "vendor/model" });
 });
 
+test("an agent that is only being opened hears of a new mode too", async () => {
+  const { manager, agent } = sessions;
+  const opened = Promise.withResolvers<void>();
+  agent.next.open = () => opened.promise;
+  const started = manager.startRun(chat, "question");
+  await expect.poll(() => agent.log).toEqual(["open"]);
+  const set = manager.setMode(chat, "free");
+  opened.resolve();
+  await Promise.all([started, set]);
+  expect(agent.log).toContain("mode free");
+  expect(agent.context!.header.modeId).toBe("ask");
+});
+
 test("a chat at rest is archived as it is; one with work left is not", async () => {
   const { manager } = sessions;
   await manager.startRun(chat, "question");

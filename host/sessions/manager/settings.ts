@@ -1,10 +1,16 @@
 import type { SessionEventOf } from "#harness";
-import type { AppliesNextTurn } from "../provider.ts";
+import type { AppliesNextTurn, ProviderSession } from "../provider.ts";
 import { requireMode, requireProvider } from "./agents.ts";
 import type { LiveSession } from "./live-session.ts";
 import { append, broadcastHeader, updateHeader } from "./log-writer.ts";
 
 const atOnce: AppliesNextTurn = { appliesNextTurn: false };
+
+/** An agent that is still being opened was given the settings of before. */
+async function openAgent(live: LiveSession): Promise<ProviderSession | null> {
+  await live.opening?.catch(() => {});
+  return live.provider;
+}
 
 /** The model is not checked here: the run that uses it says what is wrong with it. */
 export async function setModel(
@@ -14,7 +20,8 @@ export async function setModel(
 ): Promise<AppliesNextTurn> {
   const { header } = live;
   if (model === header.model && thinkingOptionId === header.thinkingOptionId) return atOnce;
-  const applied = (await live.provider?.setModel?.(model, thinkingOptionId)) ?? atOnce;
+  const agent = await openAgent(live);
+  const applied = (await agent?.setModel?.(model, thinkingOptionId)) ?? atOnce;
   updateHeader(live, { model, thinkingOptionId });
   append(live, [{ type: "session/model-changed", model, thinkingOptionId }]);
   broadcastHeader(live);
@@ -24,7 +31,8 @@ export async function setModel(
 export async function setMode(live: LiveSession, modeId: string): Promise<AppliesNextTurn> {
   requireMode(requireProvider(live.sessions, live.header.provider), modeId);
   if (modeId === live.header.modeId) return atOnce;
-  const applied = (await live.provider?.setMode?.(modeId)) ?? atOnce;
+  const agent = await openAgent(live);
+  const applied = (await agent?.setMode?.(modeId)) ?? atOnce;
   applyMode(live, modeId);
   return applied;
 }

@@ -182,6 +182,14 @@ export class SqliteRetrievalIndexStore {
     }
   }
 
+  /** Whether there is any vector of this model revision. */
+  isFilled(modelRevision: string): boolean {
+    const found = this.#db
+      .prepareOnce("SELECT 1 FROM retrieval_embeddings WHERE model_revision = ? LIMIT 1")
+      .get(modelRevision);
+    return found !== null;
+  }
+
   /** The next vectors of one model revision; the last row read says where to go on. */
   page(
     modelRevision: string,

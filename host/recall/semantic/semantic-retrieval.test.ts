@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, expect, onTestFinished, test, vi } from "vitest";
 import { withMemoryTx } from "#memory";
 import { MEMORY_TOOLS } from "#memory-tools";
-import { openTestStore, type SqliteStoreImpl } from "#store";
+import { openDatabase, openTestStore, type SqliteStoreImpl } from "#store";
 import { remember } from "#test/sample-memory";
 import { putSmallModel, smallModelFiles } from "#test/small-model";
 import { createLocalEmbedder } from "../embeddings/embedder.ts";
@@ -192,6 +192,17 @@ test("without the model's files recall goes by words and says so; once they are 
   await ask({ query: "pottery" });
   await vi.waitFor(() => expect(index.status).toBe("ready"), 60_000);
   expect(found(await ask({ query: "pottery" }))).toContain(memoryId);
+});
+
+test("a damaged vector costs only the passage that it belongs to", async () => {
+  const { store, index, ask } = indexedLibrary();
+  const { memoryId } = remember(store, { ...FACT, name: "rain", description: "drizzle" });
+  await index.rebuild();
+  const database = openDatabase(store.path);
+  database.exec(`UPDATE retrieval_embeddings SET vector = zeroblob(length(vector))
+    WHERE memory_kind = 'chunk'`);
+  database.close();
+  expect(found(await ask({ query: "雨" }))).toEqual([memoryId]);
 });
 
 test("what is not ready, not allowed or too much is answered at once", async () => {

@@ -78,11 +78,14 @@ export class SemanticRetrieval {
 
   /** Loads the model and the vectors, so that the first question of a conversation needn't wait for them. */
   async warm(): Promise<void> {
-    if (this.#isClosed || !this.#hasVectors()) return;
-    await this.#workers.warm().catch(() => {});
+    try {
+      if (!this.#isClosed && this.#hasVectors()) await this.#workers.warm();
+    } catch {
+      // The question will tell what is missing.
+    }
   }
 
-  /** Never fails, and never takes longer than its time limit. */
+  /** Never takes longer than its time limit. */
   async search(
     environment: RecallEnvironment,
     request: RecallRequest,
@@ -117,7 +120,7 @@ export class SemanticRetrieval {
   }
 
   #hasVectors(): boolean {
-    return this.#store.retrieval.page(RETRIEVAL_MODEL_REVISION, undefined, 1).length > 0;
+    return this.#store.retrieval.isFilled(RETRIEVAL_MODEL_REVISION);
   }
 
   #tooBusy(): SemanticRecallResult {

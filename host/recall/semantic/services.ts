@@ -23,7 +23,11 @@ export async function searchSemanticRecall(
   request: RecallRequest,
   signal?: AbortSignal,
 ): Promise<SemanticRecallResult> {
-  const service = services.get(environment.store);
-  if (!service) return { searched: false, status: "unavailable", candidates: [] };
-  return service.search(environment, request, signal);
+  try {
+    const answer = await services.get(environment.store)?.search(environment, request, signal);
+    if (answer) return answer;
+  } catch (error) {
+    console.warn("[retrieval] search failed:", error instanceof Error ? error.message : "");
+  }
+  return { searched: false, status: "unavailable", candidates: [] };
 }

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
-import { applyUserOperation, decideMerge, type ManagementInput } from "#managing";
+import { applyUserOperation, decideMerge, restrictEvent, type ManagementInput } from "#managing";
 import { cancelRun, completeRun, publishRun, type Run } from "#publishing";
+import { buildEventHit, buildNodeHit, hitContext } from "#reading";
 import { openTestStore, type SqliteStoreImpl } from "#store";
 import { stagedRun, stageRun, type SampleWindow } from "../host/publishing/sample-run.ts";
 
@@ -69,4 +70,68 @@ test("reading a record again and again doesn't ask whether its people are the sa
   expect(store.merges.listPending()).toEqual([]);
   finish(store, stagedRun(store, LETTER));
   expect(store.merges.listPending()).toHaveLength(1);
+});
+
+/** A record of one secret, told as a claim and as an event in these words. */
+const secretCalled = (name: string): SampleWindow[] => {
+  const evidence = [{ quote: "张三来信" }];
+  const claim = {
+    assetClass: "knowledge",
+    kind: "claim",
+    assertedBy: "author",
+    stance: "endorsed",
+  };
+  return [
+    {
+      text: "张三来信,说搬家了。",
+      assets: [{ id: "a1", ...claim, name, evidence, evidenceLevel: "direct" }],
+      events: [
+        {
+          eventType: "event",
+          title: name,
+          evidence,
+          evidenceLevel: "direct",
+        },
+      ],
+    },
+  ];
+};
+
+/** The policies of the record's nodes and events that agents can read. */
+function readable(store: SqliteStoreImpl, sourceId: string): string[] {
+  const environment = { store, sessionId: null, allowSoftOnly: true, external: false };
+  const context = hitContext(environment, "background", false);
+  return [
+    ...store.graph.listNodes().map((node) => [node, buildNodeHit(context, node)] as const),
+    ...store.memory
+      .listBySourceRef(sourceId)
+      .map((event) => [event, buildEventHit(context, event)] as const),
+  ].flatMap(([{ callPolicy }, { allowed }]) => (allowed ? callPolicy : []));
+}
+
+test.each([
+  // In other words it is a memory of its own, but the text behind it stays withheld.
+  ["in other words", "换了住处", "restricted", ["normal", "restricted"], []],
+  ["in the same words", "搬家", "restricted", ["restricted"], []],
+  ["if it was only sensitive", "搬家", "soft_only", ["soft_only"], ["soft_only", "soft_only"]],
+] as const)("what the user forgot stays so when it is read again %s", (...row) => {
+  const [, name, callPolicy, policies, read] = row;
+  const store = openTestStore();
+  const first = stagedRun(store, secretCalled("搬家"));
+  const { sourceId } = first;
+  finish(store, first);
+  expect(readable(store, sourceId)).toEqual(["normal", "normal"]);
+  const [node] = store.graph.listNodes();
+  const [event] = store.memory.listBySourceRef(sourceId);
+  const restrict = { operation: "restrict", patch: { callPolicy }, reason: "" } as const;
+  applyUserOperation(store, { nodeId: node!.nodeId, ...restrict });
+  restrictEvent(store, event!.eventId, callPolicy, "");
+
+  const { runId } = stageRun(store, sourceId, secretCalled(name));
+  publishRun(store, runId);
+  expect(readable(store, sourceId)).not.toContain("normal");
+  completeRun(store, runId);
+  expect(readable(store, sourceId)).toEqual(read);
+  const active = store.graph.listNodes({ lifecycleStatus: "active" });
+  expect(active.map((each) => each.callPolicy).toSorted()).toEqual(policies);
 });

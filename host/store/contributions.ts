@@ -203,6 +203,20 @@ export class SqliteContributionStore {
     return this.#listWhere("source_id", sourceId, statuses);
   }
 
+  /** What a source says at present in nodes and events that not every reader may see. */
+  listWithheld(sourceId: string): ContributionRecord[] {
+    return CONTRIBUTIONS.select(
+      this.#db,
+      `WHERE source_id = ? AND status = 'active' AND origin = 'extract' AND 'normal' <>
+         CASE memory_kind
+           WHEN 'node' THEN (SELECT call_policy FROM graph_nodes WHERE node_id = memory_id)
+           WHEN 'event' THEN (SELECT call_policy FROM memory_events WHERE event_id = memory_id)
+         END
+       ORDER BY created_at, rowid`,
+      sourceId,
+    );
+  }
+
   memoryIdsByRun(runId: string): MemoryRef[] {
     return this.#memoriesWhere("run_id", runId);
   }

@@ -1,5 +1,6 @@
 import { withMemoryTx, type MemoryTxResult } from "#memory";
 import type { SqliteStoreImpl, WindowRecord } from "#store";
+import { keepForgotten } from "../runs/forgotten.ts";
 import type { Run } from "../runs/run.ts";
 import { stagedWindowOf } from "../staging/staged-window.ts";
 import { publishAssets } from "./assets.ts";
@@ -28,6 +29,7 @@ export function publishRun(
     const publication = new RunPublication(store, run, changes);
     const outcomes = windows.map((window) => publishWindow(publication, window));
     publication.writeRows();
+    if (run.kind !== "increment") keepForgotten(store, run);
     return outcomes.filter((outcome) => outcome !== null);
   });
 }

@@ -1,6 +1,5 @@
 import { nodeCandidateKey } from "#memory";
-import type { AssetChange } from "#model-results";
-import type { ContributionRecord } from "#store";
+import type { Assertion, ContributionRecord } from "#store";
 
 /**
  * What one run says about nodes, found again by name: a run speaks of one thing in one place. A name
@@ -29,19 +28,28 @@ export class RunStatements {
   }
 
   /** The node of which the run has spoken before; `referredId` is the one that the model says it is. */
-  findNode(asset: AssetChange, referredId: string | null): string | null {
-    const keyOf = (name: string) => nodeCandidateKey(asset.assetClass, asset.kind, name);
+  findNode(
+    {
+      assetClass,
+      kind,
+      name,
+      aliases = [],
+    }: Pick<Assertion, "assetClass" | "kind" | "name" | "aliases">,
+    referredId: string | null,
+  ): string | null {
+    const keyOf = (name: string) => nodeCandidateKey(assetClass, kind ?? "", name);
     const byName = (name: string) =>
       this.#named.get(keyOf(name)) ?? this.#onceNamed.get(keyOf(name));
     const isSameKind = ({ assertion }: ContributionRecord) =>
-      assertion.assetClass === asset.assetClass && assertion.kind === asset.kind;
+      assertion.assetClass === assetClass && assertion.kind === kind;
+    const ownKey = keyOf(name ?? "");
     const found =
-      this.#named.get(keyOf(asset.name)) ??
+      this.#named.get(ownKey) ??
       (referredId ? this.onNode(referredId).find(isSameKind) : undefined) ??
-      this.#onceNamed.get(keyOf(asset.name)) ??
-      this.#aliased.get(keyOf(asset.name)) ??
+      this.#onceNamed.get(ownKey) ??
+      this.#aliased.get(ownKey) ??
       // An alias never meets an alias: two things may go by the same short name.
-      asset.aliases.map(byName).find(Boolean);
+      aliases.map(byName).find(Boolean);
     return found?.memoryId ?? null;
   }
 }

@@ -1,6 +1,7 @@
 import { coveredBy, reprojectMany, type ChangeAccumulator } from "#memory";
 import { nowIso, type MemoryRef, type RunRecord, type SqliteStoreImpl } from "#store";
 import type { ContributionStatus, EvidenceStatus } from "#vocabulary";
+import { keepForgotten } from "./forgotten.ts";
 
 // What happens to a run's memories when its state changes. All of it runs inside a memory transaction.
 
@@ -47,9 +48,11 @@ function retireReplaced(
   run: RunRecord,
   changes: ChangeAccumulator,
 ): MemoryRef[] {
+  const standing = keepForgotten(store, run);
   const replaced = store.contributions
     .listBySource(run.sourceId, ["active"])
     .filter(({ origin, runId }) => origin === "extract" && runId !== run.runId)
+    .filter(({ contribId }) => !standing.has(contribId))
     .filter(({ coverage, contentVersion }) => {
       const sameVersion = contentVersion === run.contentVersion;
       return coveredBy(coverage, run.coverage, sameVersion) === "covered";

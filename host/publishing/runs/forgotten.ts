@@ -1,0 +1,66 @@
+import { tighterPolicy } from "#memory";
+import type { ContributionRecord, MemoryRef, RunRecord, SqliteStoreImpl } from "#store";
+import type { CallPolicy } from "#vocabulary";
+import { eventKeyOf } from "../publication/event-key.ts";
+import { RunStatements } from "../publication/statements.ts";
+
+/**
+ * What the user forgot or marked as sensitive stays so when its record is read again: it passes on to the
+ * memories in which the run says the same. Returns the contributions behind what is forgotten and not said
+ * again. They must stand: as long as they do, the text that they quote is withheld from readers too, in
+ * whatever words the run tells of it.
+ */
+export function keepForgotten(
+  store: SqliteStoreImpl,
+  { runId, sourceId }: Pick<RunRecord, "runId" | "sourceId">,
+): Set<string> {
+  const standing = new Set<string>();
+  const withheld = store.contributions
+    .listWithheld(sourceId)
+    .filter((earlier) => earlier.runId !== runId);
+  if (withheld.length === 0) return standing;
+
+  const sameIn = memoriesOf(store.contributions.listByRun(runId, ["provisional", "active"]));
+  for (const earlier of withheld) {
+    const callPolicy = policyOf(store, earlier) ?? "normal";
+    const same = sameIn(earlier);
+    if (same) tighten(store, same, callPolicy);
+    else if (callPolicy === "restricted") standing.add(earlier.contribId);
+  }
+  return standing;
+}
+
+/** Finds the memory in which these contributions say what an earlier one said. */
+function memoriesOf(said: readonly ContributionRecord[]) {
+  const statements = new RunStatements();
+  const events = new Map<string, MemoryRef>();
+  for (const contribution of said) {
+    if (contribution.memoryKind === "node") statements.add(contribution);
+    if (contribution.memoryKind === "event") events.set(keyOf(contribution), contribution);
+  }
+  return (earlier: ContributionRecord): MemoryRef | null => {
+    if (earlier.memoryKind === "event") return events.get(keyOf(earlier)) ?? null;
+    const memoryId = statements.findNode(earlier.assertion, null);
+    return memoryId ? { memoryKind: "node", memoryId } : null;
+  };
+}
+
+/** Each reading of a record may have a node of its own for the one whose event it is. */
+function keyOf({ assertion }: ContributionRecord): string {
+  return eventKeyOf({ ...assertion, subjectId: null });
+}
+
+function policyOf(
+  store: SqliteStoreImpl,
+  { memoryKind, memoryId }: MemoryRef,
+): CallPolicy | undefined {
+  const memory = memoryKind === "node" ? store.graph.getNode(memoryId) : store.memory.get(memoryId);
+  return memory?.callPolicy;
+}
+
+function tighten(store: SqliteStoreImpl, memory: MemoryRef, policy: CallPolicy): void {
+  const { memoryKind, memoryId } = memory;
+  const callPolicy = tighterPolicy(policyOf(store, memory), policy);
+  if (memoryKind === "node") store.graph.patchNode(memoryId, { callPolicy });
+  else store.memory.patchEvent(memoryId, { callPolicy });
+}

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { replaceFile } from "#configuration";
-import { parseObject } from "./parse-object.ts";
+import { parseObject } from "#text";
 import type { Credential, CredentialInfo, CredentialStore } from "./client.ts";
 
 /** Keeps a text unreadable to others; the system's keychain may take its time. */

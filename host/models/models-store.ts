@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { ModelsStoreEntry } from "./client.ts";
-import { parseObject } from "./parse-object.ts";
+import { parseObject } from "#text";
 
 /** The last known models of each vendor, so that its menu is complete before the first request. */
 export class FileModelsStore {

@@ -18,7 +18,7 @@ import {
   type Context,
   type Model,
 } from "./client.ts";
-import { parseObject } from "./parse-object.ts";
+import { parseObject } from "#text";
 import type { ProviderErrorInfo } from "./provider-errors.ts";
 import { isRelayModel, relayTraceHeaders } from "./relay.ts";
 

@@ -1,6 +1,6 @@
 import { defineMessages, messages } from "#language";
 import { isContextOverflow, isRetryableAssistantError, type AssistantMessage } from "./client.ts";
-import { isObject, parseObject } from "./parse-object.ts";
+import { isObject, parseObject } from "#text";
 
 export const modelErrorText = defineMessages(
   {

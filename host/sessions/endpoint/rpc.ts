@@ -9,6 +9,7 @@ import {
   type RpcResponse,
 } from "#harness";
 import { messages } from "#language";
+import { messageOf } from "#text";
 import { ProviderNotFoundError, refusal, RunStateError } from "../errors.ts";
 import { SessionNotFoundError } from "../storage.ts";
 import { httpText } from "./answers.ts";
@@ -74,6 +75,6 @@ function errorOf(error: unknown): RpcError {
   console.error("[harness] rpc failed:", error);
   return {
     code: RPC_ERROR.INTERNAL,
-    message: error instanceof Error ? error.message : String(error),
+    message: messageOf(error),
   };
 }

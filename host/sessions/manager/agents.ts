@@ -1,4 +1,5 @@
 import type { AgentInfo } from "#harness";
+import { messageOf } from "#text";
 import { ProviderNotFoundError, refusal } from "../errors.ts";
 import type { AgentProvider } from "../provider.ts";
 import type { Sessions } from "./live-session.ts";
@@ -25,7 +26,7 @@ async function describe(provider: AgentProvider): Promise<AgentInfo> {
       available: false,
       path: null,
       version: null,
-      error: error instanceof Error ? error.message : String(error),
+      error: messageOf(error),
     })),
     provider.capabilities?.().catch(() => null) ?? null,
   ]);

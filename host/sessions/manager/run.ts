@@ -6,6 +6,7 @@ import {
   type FollowupId,
   type RunId,
 } from "#harness";
+import { messageOf } from "#text";
 import { refusal } from "../errors.ts";
 import type { ProviderSession, RunRequest } from "../provider.ts";
 import { isFolderMissing, makeManagedFolder } from "./folders.ts";
@@ -116,7 +117,7 @@ async function drive(live: LiveSession, agent: ProviderSession, request: RunRequ
     end = {
       type: "run/failed",
       runId,
-      error: error instanceof Error ? error.message : String(error),
+      error: messageOf(error),
     };
   });
   live.settling = call;

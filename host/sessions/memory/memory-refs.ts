@@ -1,5 +1,6 @@
 import type { MemoryRef, MemoryRefs } from "#harness";
 import { MEMORY_TOOL_NAMES } from "#memory-tools";
+import { isObject, parseObject } from "#text";
 
 const READ_TOOLS = ["recall", "get_node", "get_chunk", "get_event"];
 
@@ -14,8 +15,6 @@ export const readsMemory = (tool: string): boolean => READ_TOOLS.includes(memory
 
 type Fields = Record<string, unknown>;
 
-const isObject = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 const textOrNull = (value: unknown) => (typeof value === "string" && value ? value : null);
 const numberOrNull = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);
 const objects = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : []);
@@ -31,13 +30,7 @@ export function parseMemoryToolOutput(output: unknown): Fields | null {
         .flatMap((block) => textOrNull(block.text) ?? [])
         .join("\n")
     : content;
-  if (typeof text !== "string") return null;
-  try {
-    const result: unknown = JSON.parse(text);
-    return isObject(result) ? result : null;
-  } catch {
-    return null;
-  }
+  return typeof text === "string" ? parseObject(text) : null;
 }
 
 /** What the result of a tool shows of the memory; null for tools that read none of it. */

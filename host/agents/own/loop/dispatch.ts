@@ -1,6 +1,6 @@
+import { messageOf } from "#text";
 import { repeatReminder, type RepeatGuard } from "../runtime/repeat-guard.ts";
 import type { ToolOutcome, ToolRuntime } from "../runtime/tool-runtime.ts";
-import { errorText } from "../runtime/tool.ts";
 import type { Run } from "./run-loop.ts";
 import type { LoggedCall, TurnLog } from "./turn-log.ts";
 
@@ -66,6 +66,6 @@ async function execute(
       { ...run, started: (start) => log.started(logged, start) },
     );
   } catch (error) {
-    return { output: `工具执行异常:${errorText(error)}`, isError: true };
+    return { output: `工具执行异常:${messageOf(error)}`, isError: true };
   }
 }

@@ -1,5 +1,6 @@
 import type { CallId, MemoryRefs, RequestedPermissions, RunId, SessionId } from "#harness";
 import { fingerprintOf } from "#store";
+import { messageOf } from "#text";
 import type { FsService } from "../files/fs-service.ts";
 import { decidePolicy, type Ask, type Decision, type PolicyInput } from "../policy/call-policy.ts";
 import { escalationHint, readEscalation } from "../policy/escalation.ts";
@@ -9,7 +10,6 @@ import { approvalCard } from "./approval-card.ts";
 import { cutOutput } from "./cut-output.ts";
 import type { SpillStore } from "./spill-store.ts";
 import {
-  errorText,
   failure,
   formatArgError,
   type ToolContext,
@@ -224,7 +224,7 @@ export class ToolRuntime {
       return failure(
         timeout.signal.aborted
           ? `${tool.name} 超时(${tool.timeoutMs}ms),已中止`
-          : `${tool.name} 执行失败:${errorText(error)}`,
+          : `${tool.name} 执行失败:${messageOf(error)}`,
       );
     } finally {
       clearTimeout(timer);

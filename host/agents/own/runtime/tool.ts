@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { schemaIssuesOf, toJsonSchema, type JsonSchema } from "#engine";
 import type { CallId, MemoryRefs, RunId, SessionId } from "#harness";
+import { messageOf } from "#text";
 import type { FsService } from "../files/fs-service.ts";
 import type { SandboxMode } from "../policy/modes.ts";
 
@@ -85,11 +86,8 @@ export const failure = (output: string): ToolResult => ({ output, isError: true 
 /** What is wrong with a call's arguments, in one line for the model. */
 export function formatArgError(error: unknown): string {
   const issues = schemaIssuesOf(error);
-  if (!issues) return errorText(error);
+  if (!issues) return messageOf(error);
   return issues
     .map(({ path, message }) => (path.length > 0 ? `${path.join(".")}: ${message}` : message))
     .join("; ");
 }
-
-export const errorText = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error);

@@ -79,7 +79,11 @@ test.each<[string, SessionEvent[], string[]]>([
   ],
   [
     "no reply that was blank",
-    log(reply(" "), reply("", { blocks: [{ type: "thinking", text: "hm" }] })),
+    log(
+      reply(" "),
+      reply("", { blocks: [{ type: "thinking", text: "hm" }] }),
+      reply("", { blocks: [{ type: "thinking", text: "hm", signature: "s" }] }),
+    ),
     [],
   ],
 ])("the model sees %s", async (_, events, seen) => {
@@ -110,6 +114,7 @@ test("a reply goes back as its vendor gave it", async () => {
     { type: "text", text: "", signature: null },
     { type: "text", text: "Tea", signature: "s2" },
     { type: "toolCall", id: "c", name: "read", args: { path: "a" }, signature: "s3" },
+    { type: "thinking", text: "and then", signature: "s4" },
   ];
   const providerState = {
     api: "openai-responses",

@@ -19,7 +19,9 @@ export function replayAssistant(
 ): AssistantMessage | null {
   const { text, ts: timestamp, providerState } = event;
   const blocks = event.blocks ?? [{ type: "text", text: text.trim() && text, signature: null }];
-  const content = blocks.flatMap(toPart);
+  const parts = blocks.flatMap(toPart);
+  // Vendors refuse a reply that ends in thinking: one that was cut off, or came to nothing.
+  const content = parts.slice(0, parts.findLastIndex(({ type }) => type !== "thinking") + 1);
   if (content.length === 0) return null;
   return {
     role: "assistant",

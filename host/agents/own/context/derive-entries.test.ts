@@ -82,7 +82,12 @@ test.each<[string, SessionEvent[], string[]]>([
     log(
       reply(" "),
       reply("", { blocks: [{ type: "thinking", text: "hm" }] }),
-      reply("", { blocks: [{ type: "thinking", text: "hm", signature: "s" }] }),
+      reply("", {
+        blocks: [
+          { type: "thinking", text: "hm", signature: "s" },
+          { type: "text", text: "\n" },
+        ],
+      }),
     ),
     [],
   ],

@@ -18,7 +18,7 @@ export function replayAssistant(
   model: Model,
 ): AssistantMessage | null {
   const { text, ts: timestamp, providerState } = event;
-  const blocks = event.blocks ?? [{ type: "text", text: text.trim() && text, signature: null }];
+  const blocks = event.blocks ?? [{ type: "text", text, signature: null }];
   const parts = blocks.flatMap(toPart);
   // Vendors refuse a reply that ends in thinking: one that was cut off, or came to nothing.
   const content = parts.slice(0, parts.findLastIndex(({ type }) => type !== "thinking") + 1);
@@ -40,7 +40,9 @@ function toPart(block: AssistantBlock): Part[] {
   const { signature } = block;
   if (block.type === "text") {
     const { text } = block;
-    return text ? [{ type: "text", text, ...(signature && { textSignature: signature }) }] : [];
+    return text.trim()
+      ? [{ type: "text", text, ...(signature && { textSignature: signature }) }]
+      : [];
   }
   if (block.type === "thinking") {
     const { text: thinking, redacted } = block;

@@ -5,10 +5,11 @@ import {
   type RpcResult,
   type SessionActivity,
   type SessionHeader,
+  type SessionListItem,
   type UnsavedAttachment,
 } from "#harness";
 import { pendingApprovals } from "./approvals.ts";
-import type { Sessions } from "./live-session.ts";
+import type { LiveSession, Sessions } from "./live-session.ts";
 import { currentHeader } from "./loading.ts";
 
 const DAY = 86_400_000;
@@ -21,10 +22,10 @@ export function listSessions(
   const stored = sessions.storage.listSessions({ limit, after: positionOf(cursor), q, archive });
   const last = stored.length === limit ? stored.at(-1) : undefined;
   return {
-    sessions: stored.map((header) => ({
-      ...(sessions.loaded.get(header.sessionId)?.header ?? currentHeader(sessions, header)),
-      activity: activityOf(sessions, header),
-    })),
+    sessions: stored.map((header) => {
+      const live = sessions.loaded.get(header.sessionId);
+      return live ? { ...live.header, activity: activityOf(live) } : restingItem(sessions, header);
+    }),
     nextCursor: last ? `${last.updatedAt}:${last.sessionId}` : null,
   };
 }
@@ -36,11 +37,24 @@ function positionOf(cursor: string | null | undefined) {
   return { updatedAt: Number(updatedAt), sessionId: asSessionId(sessionId) };
 }
 
-function activityOf({ loaded, lastRuns }: Sessions, { sessionId }: SessionHeader): SessionActivity {
-  const live = loaded.get(sessionId);
-  if (!live) return { status: lastRuns.get(sessionId) ?? "idle", waiting: null };
+function activityOf(live: LiveSession): SessionActivity {
   const [waiting] = pendingApprovals(live);
   return { status: live.view.run.status, waiting: waiting?.request.kind ?? null };
+}
+
+/** Windows ask for the whole list every few seconds. */
+function restingItem(sessions: Sessions, stored: SessionHeader): SessionListItem {
+  const { resting, storage } = sessions;
+  const known = resting.get(stored.sessionId);
+  if (known) return known;
+  const status = storage.runStatus(stored.sessionId);
+  const item: SessionListItem = {
+    ...currentHeader(sessions, stored),
+    // Nothing runs in a session that isn't loaded, whatever its log was left with.
+    activity: { status: status === "running" ? "interrupted" : status, waiting: null },
+  };
+  resting.set(stored.sessionId, item);
+  return item;
 }
 
 /** Files sent with messages and never taken into memory, newest first. */

@@ -3,10 +3,10 @@ import type {
   ItemId,
   PendingSteer,
   RunId,
-  RunStatus,
   SessionEvent,
   SessionHeader,
   SessionId,
+  SessionListItem,
   UiEvent,
 } from "#harness";
 import type { AttachmentStore } from "../attachment-store.ts";
@@ -39,8 +39,8 @@ export interface Sessions extends Required<
   readonly attachments: AttachmentStore | null;
   readonly loaded: Map<SessionId, LiveSession>;
   readonly loading: Map<SessionId, Promise<LiveSession>>;
-  /** How the last run ended in each session that was there at the start: true until it is loaded. */
-  readonly lastRuns: Map<SessionId, RunStatus>;
+  /** What the list shows of sessions that aren't loaded: it doesn't change before they are. */
+  readonly resting: Map<SessionId, SessionListItem>;
   readonly observers: Set<SessionObserver>;
   readonly openMemory: OpenSessionMemory;
   closing: boolean;

@@ -152,12 +152,12 @@ export async function createSessionManager(
     providers: new Map(options.providers.map((provider) => [provider.name, provider])),
     loaded: new Map(),
     loading: new Map(),
-    lastRuns: new Map(),
+    resting: new Map(),
     observers: new Set(),
     openMemory: memory.open,
     closing: false,
   };
-  await lookThrough(sessions);
+  await finishCutWork(sessions);
 
   /** The operation of one session, which is loaded for it. */
   const on =
@@ -226,16 +226,14 @@ export async function createSessionManager(
 }
 
 /**
- * Notes how the last run of every session stands, and ends what an exit cut short. A session whose log cannot
- * be read stays as it is, and keeps no other from opening.
+ * Ends what an exit cut short. A session whose log cannot be read stays as it is, and keeps no other from
+ * opening.
  */
-async function lookThrough(sessions: Sessions): Promise<void> {
-  const { storage, lastRuns } = sessions;
+async function finishCutWork(sessions: Sessions): Promise<void> {
+  const { storage } = sessions;
   for (const deleted of storage.deletedSessions()) await removeLog(sessions, deleted);
   for (const [index, { sessionId }] of storage.listSessions().entries()) {
-    const status = storage.runStatus(sessionId);
-    const isCut = status === "running";
-    lastRuns.set(sessionId, isCut ? "interrupted" : status);
+    const isCut = storage.runStatus(sessionId) === "running";
     // The library's other work goes on meanwhile.
     if (isCut || index % 100 === 99) await setImmediate();
     if (!isCut) continue;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { WindowRecord } from "./runs.ts";
+import type { WindowRecord } from "./run-records.ts";
 import { sampleRun, sampleSource } from "./sample-records.ts";
 import { openTestStore } from "./testing.ts";
 

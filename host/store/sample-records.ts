@@ -3,7 +3,7 @@ import type { EvidenceRecord } from "./evidence.ts";
 import type { EdgeRecord, NodeRecord } from "./graph-records.ts";
 import { newId } from "./ids.ts";
 import type { MemoryEventRecord } from "./memory-event-records.ts";
-import type { RunRecord } from "./runs.ts";
+import type { RunRecord } from "./run-records.ts";
 import type { ChunkRecord, SourceRecord } from "./source-records.ts";
 
 // Complete records for tests, each with a fresh id: a test names only the fields that matter to it.

@@ -24,6 +24,7 @@ export async function deleteSession(sessions: Sessions, id: SessionId): Promise<
   const header = sessions.closing ? null : sessions.storage.getSession(id);
   if (!header) throw new SessionNotFoundError(id);
   sessions.storage.deleteSession(id);
+  sessions.resting.delete(id);
   notify(sessions, { type: "deleted", sessionId: id });
   await sessions.attachments?.removeSession(id);
   if (header.cwdManaged) await removeManagedFolder(sessions, id);

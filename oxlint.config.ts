@@ -57,7 +57,7 @@ const below = "This room stands below: state what you need as a type and let it 
 
 /** The bans hold for a folder; relative ways out of it are banned at each depth of its files. */
 function layer(folder: string, bans: Ban[]): OxlintOverride[] {
-  return [0, 1, 2].map((depth) => ({
+  return [0, 1, 2, 3].map((depth) => ({
     files: [`${folder}/${"*/".repeat(depth)}*.{ts,tsx}`],
     rules: {
       "no-restricted-imports": [

@@ -81,7 +81,7 @@ test("a new user gets from a key to an answer out of the memory", async () => {
   await later.getByText("No default model yet").waitFor();
   await press(later, "+ Add provider");
   await later.getByRole("button", { name: /^DeepSeek/ }).waitFor();
-}, 180_000);
+});
 
 test("without a keychain, a vendor of the environment and a server of one's own still work", async () => {
   await using vendor = await StandInVendor.start();
@@ -119,5 +119,5 @@ test("without a keychain, a vendor of the environment and a server of one's own 
   await page.getByRole("button", { name: /custom-\w+\/local-model/ }).waitFor();
   await press(page, "Close settings");
   await ask(page, "And now?");
-  await expect.poll(() => vendor.requests.at(-1)?.key, { timeout: 20_000 }).toBe("none");
-}, 180_000);
+  await expect.poll(() => vendor.requests.at(-1)?.key).toBe("none");
+});

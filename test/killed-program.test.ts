@@ -20,5 +20,4 @@ test.concurrent.each([1, 2, 3])(
       rmSync(folder, { recursive: true });
     }
   },
-  60_000,
 );

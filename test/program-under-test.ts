@@ -6,6 +6,7 @@ import { TestKeychain } from "./keychain.ts";
 import { goOffline } from "./offline.ts";
 import { fetchFrom } from "./stand-in-vendor.ts";
 
+process.once("disconnect", () => process.exit()); // The test that started it is gone.
 await buildPage();
 process.env["KESTRILON_LOCAL_MODE"] = "1";
 goOffline();

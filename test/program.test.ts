@@ -37,4 +37,4 @@ test("a dropped file is read into memories and is there after a restart", async 
   await second.getByText("已完成").waitFor();
   expect(await second.locator("html").getAttribute("lang")).toBe("zh-Hant");
   expect(await program.stop()).toEqual([0]);
-}, 120_000);
+});

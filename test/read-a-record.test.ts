@@ -154,7 +154,7 @@ test("stopped in any call and started again, a run ends the same and repeats no 
     const reads = vendor.requests.filter((request) => stageOf(request) === "read");
     expect(reads.length).toBe(isGleaning || killed === 6 ? 3 : 4);
   }
-}, 30_000);
+});
 
 test("an image is described once, also when its run stops after publishing", async () => {
   let described = 0;

@@ -8,6 +8,9 @@ import { replaceFile } from "#configuration";
 import { drivePage, testBrowser } from "./browser.ts";
 import type { StandInVendor } from "./stand-in-vendor.ts";
 
+/** No machine is so busy that a step takes longer. */
+const PATIENCE_MS = 120_000;
+
 export interface TestProgramOptions {
   /** False: a new user's folder, without any model. */
   hasModel?: boolean;
@@ -57,7 +60,8 @@ export class TestProgram {
     const child = spawn(
       process.execPath,
       ["test/program-under-test.ts", "--user-data-dir", this.userData],
-      { env: this.#env, stdio: ["ignore", "ignore", "inherit"] },
+      // Over the channel it hears when its test is gone.
+      { env: this.#env, stdio: ["ignore", "ignore", "inherit", "ipc"] },
     );
     const ended = new Promise<number | null>((resolve) => child.once("exit", resolve));
     const stop = () => {
@@ -75,8 +79,9 @@ export class TestProgram {
     const port = join(folder, "DevToolsActivePort");
     rmSync(port, { force: true });
     void this.run();
-    await vi.waitUntil(() => existsSync(port), { timeout: 60_000 });
+    await vi.waitUntil(() => existsSync(port), { timeout: PATIENCE_MS });
     const page = await drivePage(folder);
+    page.setDefaultTimeout(PATIENCE_MS);
     await page.locator("main").waitFor();
     return page;
   }
@@ -96,8 +101,17 @@ export class TestProgram {
 export async function dropPaths(page: Page, files: string[]): Promise<void> {
   const devTools = await page.context().newCDPSession(page);
   const data = { items: [], files, dragOperationsMask: 1 };
-  for (const type of ["dragEnter", "dragOver", "drop"] as const)
-    await devTools.send("Input.dispatchDragEvent", { type, x: 600, y: 300, data });
+  // A browser that hears too late that the page takes the files lets them go by: drag them again.
+  for (let isDropped = false; !isDropped; isDropped = await page.evaluate("endOfDrag")) {
+    await page.evaluate(`{
+      const end = Promise.withResolvers();
+      window.endOfDrag = end.promise;
+      addEventListener("drop", () => end.resolve(true), true);
+      addEventListener("dragleave", (event) => event.relatedTarget ?? end.resolve(false), true);
+    }`);
+    for (const type of ["dragEnter", "dragOver", "drop"] as const)
+      await devTools.send("Input.dispatchDragEvent", { type, x: 600, y: 300, data });
+  }
   await devTools.detach();
 }
 

@@ -72,8 +72,7 @@ beforeAll(async () => {
   vendor.otherwise = model;
   program = new TestProgram(vendor);
   page = await program.start();
-  page.setDefaultTimeout(10_000);
-}, 90_000);
+});
 afterAll(async () => {
   await program.remove();
   await vendor.close();

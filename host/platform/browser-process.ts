@@ -17,7 +17,7 @@ export interface BrowserOptions {
   height: number;
 }
 
-const ANSWER_MS = 15_000;
+const ANSWER_MS = 30_000;
 
 function flags({ folder, headless, title, background, width, height }: BrowserOptions): string[] {
   // The window begins on this page, so that the host is ready before anything real is loaded.

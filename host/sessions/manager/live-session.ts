@@ -55,7 +55,7 @@ export type SessionNotice =
 export type SessionObserver = (notice: SessionNotice) => void;
 
 /** A reply under way, of which the log holds only the placeholder. */
-export interface StreamedReply {
+interface StreamedReply {
   readonly runId: RunId;
   text: string;
   reasoning: string;

@@ -14,7 +14,8 @@ import {
   isKindOfClass,
   isOneOf,
 } from "#vocabulary";
-import { type Loose, fixEnumField, fixEnumList, fixScope, isRecord, withField } from "./repair.ts";
+import { isObject } from "#text";
+import { type Loose, fixEnumField, fixEnumList, fixScope, withField } from "./repair.ts";
 
 const KIND_SYNONYMS: ReadonlyMap<string, ExtractedAssetKind> = new Map([
   ["fact", "claim"],
@@ -80,14 +81,14 @@ const NEGATION_PREFIXES: readonly (readonly [prefix: string, positive: string])[
 /** Repairs an asset's kind and class, and states a negated proposition positively. */
 export function normalizeAssetChange(value: unknown): unknown {
   const asset = repairKind(value);
-  if (!isRecord(asset) || !isOneOf(ExtractedAssetClass, asset.assetClass)) return asset;
+  if (!isObject(asset) || !isOneOf(ExtractedAssetClass, asset.assetClass)) return asset;
   return normalizeNegation(asset, asset.assetClass) ?? asset;
 }
 
 /** Whether an asset must be dropped because nobody can tell what it is. */
 export function assetKindUnresolved(value: unknown): boolean {
   const asset = repairKind(value);
-  if (!isRecord(asset)) return true;
+  if (!isObject(asset)) return true;
   const { assetClass, kind } = asset;
   return (
     !isOneOf(AssetClass, assetClass) || typeof kind !== "string" || !isKindOfClass(assetClass, kind)
@@ -95,7 +96,7 @@ export function assetKindUnresolved(value: unknown): boolean {
 }
 
 function repairKind(value: unknown): unknown {
-  if (!isRecord(value) || !isOneOf(ExtractedAssetClass, value.assetClass)) return value;
+  if (!isObject(value) || !isOneOf(ExtractedAssetClass, value.assetClass)) return value;
   const written = typeof value.kind === "string" ? value.kind.trim().toLowerCase() : "";
   const isConceptInput = isOneOf(ENTITY_CONCEPT_INPUTS, written);
   const kind = isConceptInput ? "concept" : recognizeKind(written, value.assetClass);
@@ -152,7 +153,7 @@ function normalizeNegation(asset: Loose, assetClass: ExtractedAssetClass): Loose
 
 /** Repairs the enumerated fields of an asset other than its class and kind. */
 export function normalizeAssetEnums(value: unknown): unknown {
-  if (!isRecord(value)) return value;
+  if (!isObject(value)) return value;
   let asset = fixEnumField(value, "assertedBy", AssertedBy);
   asset = fixEnumField(asset, "attributionBasis", AttributionBasis);
   asset = fixEnumField(asset, "stance", Stance);

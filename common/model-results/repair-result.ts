@@ -8,6 +8,7 @@ import {
   TimePrecision,
   TimeStatus,
 } from "#vocabulary";
+import { isObject } from "#text";
 import { assetKindUnresolved, normalizeAssetEnums } from "./repair-asset.ts";
 import {
   type Loose,
@@ -15,7 +16,6 @@ import {
   fixEnumField,
   fixEnumList,
   fixScope,
-  isRecord,
   pickEnum,
   stripNulls,
   withField,
@@ -68,7 +68,7 @@ const RELATION_SYNONYMS: Synonyms<ExtractedRelation> = new Map([
 ]);
 
 function normalizeMemoryEventChange(value: unknown): unknown {
-  if (!isRecord(value)) return value;
+  if (!isObject(value)) return value;
   let event = value;
   if (typeof value.eventType === "string") {
     const type = pickEnum(ExtractedMemoryEventType, value.eventType) ?? "event";
@@ -84,7 +84,7 @@ function normalizeMemoryEventChange(value: unknown): unknown {
 
 /** The repaired edge, or null when its relation cannot be told for certain. */
 function normalizeEdgeChange(value: unknown): unknown {
-  if (!isRecord(value)) return value;
+  if (!isObject(value)) return value;
   const relation = pickEnum(ExtractedRelation, value.relation, RELATION_SYNONYMS);
   if (!relation) return null;
   const edge = withField(value, "relation", relation);
@@ -96,7 +96,7 @@ function normalizeEdgeChange(value: unknown): unknown {
  * Whatever stays wrong is left for validation to reject.
  */
 export function normalizeAssetResult(value: unknown): unknown {
-  if (!isRecord(value)) return value;
+  if (!isObject(value)) return value;
   let result = mapList(value, "assets", (item) => normalizeAssetEnums(stripNulls(item)));
   result = mapList(result, "edges", (item) => normalizeEdgeChange(stripNulls(item)));
   result = mapList(result, "memory_events", (item) => normalizeMemoryEventChange(stripNulls(item)));
@@ -122,7 +122,7 @@ function dropNullEdges(result: Loose): Loose {
 function dropUnresolvedAssets(result: Loose): Loose {
   const { assets, dropped } = result;
   if (!Array.isArray(assets)) return result;
-  const unresolved = assets.filter(isRecord).filter(assetKindUnresolved);
+  const unresolved = assets.filter(isObject).filter(assetKindUnresolved);
   if (unresolved.length === 0) return result;
   const gone = new Set<unknown>(unresolved);
   return {

@@ -1,13 +1,11 @@
 import { ScopeLevel, isOneOf } from "#vocabulary";
+import { isObject } from "#text";
 
 // Repairs of single fields. They never change their input: a record is copied only when one of its
 // fields changes, and otherwise returned as it came.
 
 export type Loose = Readonly<Record<string, unknown>>;
 export type Synonyms<T extends string> = ReadonlyMap<string, T>;
-
-export const isRecord = (value: unknown): value is Loose =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** Fields whose empty text is a value of its own, not a missing one. */
 const TEXT_FIELDS: ReadonlySet<string> = new Set([
@@ -32,7 +30,7 @@ const isAbsent = ([field, value]: [string, unknown]) =>
 
 /** The item without the fields by which a model writes that it has no value. */
 export function stripNulls(item: unknown): unknown {
-  if (!isRecord(item)) return item;
+  if (!isObject(item)) return item;
   const fields = Object.entries(item);
   if (!fields.some(isAbsent)) return item;
   return Object.fromEntries(fields.filter((field) => !isAbsent(field)));
@@ -87,6 +85,6 @@ export function fixEnumList(record: Loose, field: string, allowed: readonly stri
 }
 
 export function fixScope(record: Loose): Loose {
-  if (!isRecord(record.scope)) return record;
+  if (!isObject(record.scope)) return record;
   return withField(record, "scope", fixEnumField(record.scope, "level", ScopeLevel));
 }

@@ -1,4 +1,4 @@
-import { oneLine, shorten } from "#text";
+import { messageOf, oneLine, shorten } from "#text";
 
 export type OverflowKind = "context_overflow" | "output_truncated";
 
@@ -40,7 +40,7 @@ const TRUNCATED_PATTERNS = [
 /** Whether a failure means too much text; engines that can't tell pass on the vendor's words. */
 export function overflowKindOf(error: unknown): OverflowKind | null {
   if (error instanceof ModelOverflowError) return error.kind;
-  const text = error instanceof Error ? error.message : String(error);
+  const text = messageOf(error);
   if (CONTEXT_PATTERNS.some((pattern) => pattern.test(text))) return "context_overflow";
   if (TRUNCATED_PATTERNS.some((pattern) => pattern.test(text))) return "output_truncated";
   return null;
@@ -57,6 +57,6 @@ export function schemaIssuesOf(error: unknown): SchemaIssue[] | null {
 /** What a log may say about a failed call: never the words of an answer that was refused. */
 export function failureForLog(error: unknown): string {
   const issues = schemaIssuesOf(error)?.map(({ path, code }) => `${path.join(".")} ${code}`);
-  const text = issues?.join("; ") ?? (error instanceof Error ? error.message : String(error));
+  const text = issues?.join("; ") ?? messageOf(error);
   return shorten(oneLine(text), 600, "…");
 }

@@ -2,6 +2,7 @@ import { setTimeout } from "node:timers/promises";
 import { runWithKeySlot } from "#engine";
 import { cancelRun } from "#publishing";
 import type { SqliteStoreImpl } from "#store";
+import { messageOf } from "#text";
 import { holdRun } from "./held-runs.ts";
 
 const inProgress = new Map<string, AbortController>();
@@ -53,7 +54,7 @@ export async function cancelAllRunsForWipe(
     try {
       cancelRun(store, runId);
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       console.warn(`[wipe] 取消 run ${runId} 失败:${message}`);
     }
     abortRun(runId);

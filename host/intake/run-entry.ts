@@ -12,6 +12,7 @@ import {
   type TranscriptionStatus,
 } from "#records";
 import { newId, type SqliteStoreImpl } from "#store";
+import { messageOf } from "#text";
 import { attemptRun, LIBRARY_CLOSED } from "./attempts.ts";
 import { setWaitingNetwork } from "./network-waits.ts";
 import type { EntryInput, IngestQueueEntry } from "./queue-entry.ts";
@@ -99,7 +100,7 @@ async function attempt(work: Attempt): Promise<EntryOutcome> {
       safely("标记等待模型", () => markWaiting(store, runId, "no_model"));
       return { ok: "held" };
     }
-    const error = thrown instanceof Error ? thrown.message : String(thrown);
+    const error = messageOf(thrown);
     recordFailure(work, generation, error);
     return { ok: false, error };
   }

@@ -20,6 +20,7 @@ import {
 } from "#records";
 import type { SqliteStoreImpl } from "#store";
 import type { DocFormat } from "#vocabulary";
+import { messageOf } from "#text";
 import { dropUnusedOriginals, holdOriginal } from "./staged-originals.ts";
 
 /** A document that is ready to become a record. */
@@ -91,7 +92,7 @@ export async function stageFiles(
         await stageDocs(store, staging, { ...original, uploadName: file.name, fileIndex });
       }
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       staging.rejected.push({ filename: file.name, reason: text.parseFailed(message) });
     }
   }

@@ -2,6 +2,7 @@ import type { ProjectedClaim } from "#memory";
 import type { ClaimView, EvidenceView } from "#memory-tools";
 import type { EvidenceRecord, SourceRecord } from "#store";
 import { opinionStateOf } from "#vocabulary";
+import { isObject } from "#text";
 import { sourceTitleOf } from "./sensitive.ts";
 
 type Sources = ReadonlyMap<string, SourceRecord>;
@@ -47,10 +48,6 @@ export function claimView(claim: ProjectedClaim, sources: Sources): ClaimView {
     evidenceIds,
     validFrom,
     validTo,
-    ...(isRecord(attributionAudit) && { attributionAudit }),
+    ...(isObject(attributionAudit) && { attributionAudit }),
   };
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,5 +1,6 @@
 import { parentPort } from "node:worker_threads";
 import { createSqliteStore, openDatabase } from "#store";
+import { messageOf } from "#text";
 import type { RecallQuestion } from "./recall-aside.ts";
 import { runRecall, type RecallResult } from "./run-recall.ts";
 import type { WorkerAnswer } from "./worker-channel.ts";
@@ -10,7 +11,7 @@ parentPort!.on("message", ({ id, ...question }: RecallQuestion & { id: number })
   try {
     message = { id, answer: answer(question) };
   } catch (error) {
-    message = { id, error: error instanceof Error ? error.message : String(error) };
+    message = { id, error: messageOf(error) };
   }
   parentPort!.postMessage(message, []);
 });

@@ -1,3 +1,4 @@
+import { isObject } from "#text";
 import { conversationBody, conversationHeader } from "./conversation-text.ts";
 import { USER_SPEAKER } from "./speakers.ts";
 
@@ -125,10 +126,6 @@ function turnsOf(messages: (Message | null)[]): ExportedConversation["turns"] {
     else turns.push({ role: message.role, text: message.text });
   }
   return turns;
-}
-
-function isObject(value: unknown): value is Json {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function textOf(value: unknown): string {

@@ -1,5 +1,6 @@
 import { messages } from "#language";
 import type { DocFormat } from "#vocabulary";
+import { messageOf } from "#text";
 import { entryText, listEntries, readEntries } from "./archive.ts";
 import { conversationText, detectExport, parseExport } from "./chat-export.ts";
 import { csvToText } from "./csv.ts";
@@ -39,7 +40,7 @@ export async function parseFile(file: FileContent, settings: ParseSettings): Pro
   try {
     return { ok: true, docs: [await readDocs(file, settings)].flat() };
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     const isReason = error instanceof UploadRefusal;
     return {
       ok: false,

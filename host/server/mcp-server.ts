@@ -1,6 +1,7 @@
 import { createMcpHandler, McpServer } from "@modelcontextprotocol/server";
 import { MEMORY_TOOL_NAMES, MEMORY_TOOLS, type MemoryToolContract } from "#memory-tools";
 import { callMemoryTool, ToolDeniedError, type MemoryToolContext } from "#tools";
+import { messageOf } from "#text";
 
 type Caller = Pick<MemoryToolContext, "userId" | "store" | "session">;
 
@@ -30,5 +31,5 @@ export function answerMcp(request: Request, caller: Caller): Promise<Response> {
 
 function refusalText(error: unknown): string {
   if (error instanceof ToolDeniedError) return `[${error.code}] ${error.message}`;
-  return error instanceof Error ? error.message : String(error);
+  return messageOf(error);
 }

@@ -5,6 +5,7 @@ import { sourceTitleOf } from "#reading";
 import type { ContributionRecord, EvidenceRecord, SourceRecord, SqliteStoreImpl } from "#store";
 import { inferenceInfoOf } from "#topics";
 import { opinionStateOf } from "#vocabulary";
+import { isObject } from "#text";
 
 export type ClaimsAndEvidence = { claims: ClaimItem[]; evidence: EvidenceItem[] };
 
@@ -71,7 +72,7 @@ function toClaimItem(
     createdAt,
     validFrom: holder.validFrom ?? null,
     validTo: holder.validTo ?? null,
-    ...(isRecord(audit) && { attributionAudit: audit }),
+    ...(isObject(audit) && { attributionAudit: audit }),
   };
 }
 
@@ -97,8 +98,4 @@ function toEvidenceItem(
     contribId,
     status,
   };
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

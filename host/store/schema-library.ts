@@ -1,5 +1,5 @@
 import { DictionaryEntryType, DictionaryReferentKind, DictionaryStatus } from "#vocabulary";
-import { among } from "./schema-check.ts";
+import { isOneOf } from "./schema-check.ts";
 
 /** What belongs to the library as a whole: its facts and settings, the dictionary, tags and cached vectors. */
 export const libraryTables = `
@@ -19,15 +19,15 @@ CREATE TABLE IF NOT EXISTS user_dictionary (
   term TEXT NOT NULL,
   scope_domain TEXT NOT NULL DEFAULT '',
   target_node_id TEXT,
-  entry_type TEXT NOT NULL CHECK (entry_type IN ${among(DictionaryEntryType)}),
-  referent_kind TEXT CHECK (referent_kind IN ${among(DictionaryReferentKind)}),
+  entry_type TEXT NOT NULL CHECK (${isOneOf("entry_type", DictionaryEntryType)}),
+  referent_kind TEXT CHECK (${isOneOf("referent_kind", DictionaryReferentKind)}),
   example_span TEXT NOT NULL DEFAULT '',
   candidates TEXT NOT NULL DEFAULT '[]',
   aliases TEXT NOT NULL DEFAULT '[]',
   confirmed_from TEXT,
   voiceprint_ref TEXT,
   version INTEGER NOT NULL DEFAULT 1,
-  status TEXT NOT NULL DEFAULT 'pending' CHECK (status IN ${among(DictionaryStatus)}),
+  status TEXT NOT NULL DEFAULT 'pending' CHECK (${isOneOf("status", DictionaryStatus)}),
   presented_at TEXT,
   created_at TEXT NOT NULL,
   updated_at TEXT NOT NULL,
@@ -42,7 +42,7 @@ CREATE INDEX IF NOT EXISTS user_dictionary_aliased_idx ON user_dictionary (alias
 CREATE TABLE IF NOT EXISTS dictionary_source_states (
   source_id TEXT NOT NULL REFERENCES sources (source_id) ON DELETE CASCADE,
   term_key TEXT NOT NULL,
-  entry_type TEXT NOT NULL CHECK (entry_type IN ${among(DictionaryEntryType)}),
+  entry_type TEXT NOT NULL CHECK (${isOneOf("entry_type", DictionaryEntryType)}),
   status TEXT NOT NULL DEFAULT 'pending' CHECK (status IN ('pending', 'skipped')),
   entry_json TEXT NOT NULL CHECK (json_valid(entry_json)),
   created_at TEXT NOT NULL,

@@ -12,22 +12,22 @@ import {
   OperationStatus,
   SpeakerRole,
 } from "#vocabulary";
-import { among, holdsQuotes } from "./schema-check.ts";
+import { isOneOf, holdsQuotes } from "./schema-check.ts";
 
 /** How each memory came to be and how it changed. Rows name each other by plain ids: the stores remove what depends. */
 export const provenanceTables = `
 CREATE TABLE IF NOT EXISTS memory_contributions (
   contrib_id TEXT NOT NULL PRIMARY KEY,
-  memory_kind TEXT NOT NULL CHECK (memory_kind IN ${among(MemoryKind)}),
+  memory_kind TEXT NOT NULL CHECK (${isOneOf("memory_kind", MemoryKind)}),
   memory_id TEXT NOT NULL,
   run_id TEXT,
   window_idx INTEGER,
   source_id TEXT,
   content_version INTEGER,
   coverage_json TEXT NOT NULL DEFAULT '{}' CHECK (json_valid(coverage_json)),
-  origin TEXT NOT NULL CHECK (origin IN ${among(ContributionOrigin)}),
+  origin TEXT NOT NULL CHECK (${isOneOf("origin", ContributionOrigin)}),
   assertion_json TEXT NOT NULL CHECK (json_valid(assertion_json)),
-  status TEXT NOT NULL CHECK (status IN ${among(ContributionStatus)}),
+  status TEXT NOT NULL CHECK (${isOneOf("status", ContributionStatus)}),
   created_at TEXT NOT NULL,
   updated_at TEXT NOT NULL
 ) STRICT;
@@ -49,7 +49,7 @@ CREATE INDEX IF NOT EXISTS contribution_references_contrib_idx ON contribution_r
 
 CREATE TABLE IF NOT EXISTS memory_versions (
   version_id TEXT NOT NULL PRIMARY KEY,
-  memory_kind TEXT NOT NULL CHECK (memory_kind IN ${among(MemoryKind)}),
+  memory_kind TEXT NOT NULL CHECK (${isOneOf("memory_kind", MemoryKind)}),
   memory_id TEXT NOT NULL,
   revision INTEGER NOT NULL,
   projection_json TEXT NOT NULL CHECK (json_valid(projection_json)),
@@ -63,8 +63,8 @@ CREATE INDEX IF NOT EXISTS memory_versions_quoting_idx ON memory_versions (versi
 
 CREATE TABLE IF NOT EXISTS memory_evidence (
   evidence_id TEXT NOT NULL PRIMARY KEY,
-  kind TEXT NOT NULL CHECK (kind IN ${among(EvidenceKind)}),
-  memory_kind TEXT NOT NULL CHECK (memory_kind IN ${among(MemoryKind)}),
+  kind TEXT NOT NULL CHECK (${isOneOf("kind", EvidenceKind)}),
+  memory_kind TEXT NOT NULL CHECK (${isOneOf("memory_kind", MemoryKind)}),
   memory_id TEXT NOT NULL,
   contrib_id TEXT NOT NULL,
   memory_revision INTEGER NOT NULL DEFAULT 0,
@@ -74,10 +74,10 @@ CREATE TABLE IF NOT EXISTS memory_evidence (
   span_start INTEGER,
   span_end INTEGER,
   quote TEXT,
-  match_status TEXT NOT NULL CHECK (match_status IN ${among(MatchStatus)}),
-  speaker_role TEXT NOT NULL DEFAULT 'unknown' CHECK (speaker_role IN ${among(SpeakerRole)}),
+  match_status TEXT NOT NULL CHECK (${isOneOf("match_status", MatchStatus)}),
+  speaker_role TEXT NOT NULL DEFAULT 'unknown' CHECK (${isOneOf("speaker_role", SpeakerRole)}),
   snapshot_id TEXT,
-  status TEXT NOT NULL DEFAULT 'active' CHECK (status IN ${among(EvidenceStatus)}),
+  status TEXT NOT NULL DEFAULT 'active' CHECK (${isOneOf("status", EvidenceStatus)}),
   created_at TEXT NOT NULL,
   CHECK (span_end > span_start)
 ) STRICT;
@@ -91,8 +91,8 @@ CREATE TABLE IF NOT EXISTS merge_candidates (
   a_id TEXT NOT NULL,
   b_id TEXT NOT NULL,
   kind TEXT NOT NULL,
-  reason TEXT NOT NULL CHECK (reason IN ${among(MergeReason)}),
-  status TEXT NOT NULL DEFAULT 'pending' CHECK (status IN ${among(MergeStatus)}),
+  reason TEXT NOT NULL CHECK (${isOneOf("reason", MergeReason)}),
+  status TEXT NOT NULL DEFAULT 'pending' CHECK (${isOneOf("status", MergeStatus)}),
   created_at TEXT NOT NULL,
   decided_at TEXT,
   UNIQUE (a_id, b_id)
@@ -109,9 +109,9 @@ CREATE TABLE IF NOT EXISTS memory_changes (
 
 CREATE TABLE IF NOT EXISTS operation_snapshots (
   snapshot_id TEXT NOT NULL PRIMARY KEY,
-  operation TEXT NOT NULL CHECK (operation IN ${among(OperationKind)}),
-  status TEXT NOT NULL DEFAULT 'applied' CHECK (status IN ${among(OperationStatus)}),
-  actor TEXT NOT NULL DEFAULT 'user' CHECK (actor IN ${among(OperationActor)}),
+  operation TEXT NOT NULL CHECK (${isOneOf("operation", OperationKind)}),
+  status TEXT NOT NULL DEFAULT 'applied' CHECK (${isOneOf("status", OperationStatus)}),
+  actor TEXT NOT NULL DEFAULT 'user' CHECK (${isOneOf("actor", OperationActor)}),
   request_text TEXT NOT NULL DEFAULT '',
   targets TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(targets)),
   fields_json TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(fields_json)),

@@ -11,7 +11,7 @@ import {
   TitleOrigin,
   WindowStatus,
 } from "#vocabulary";
-import { among } from "./schema-check.ts";
+import { isOneOf } from "./schema-check.ts";
 
 /** A table of which extraction read only the first rows. */
 export const PARTIAL_TABLE = "json_extract(pipeline_stats, '$.extractView.kind') = 'table_head'";
@@ -20,19 +20,19 @@ export const PARTIAL_TABLE = "json_extract(pipeline_stats, '$.extractView.kind')
 export const recordTables = `
 CREATE TABLE IF NOT EXISTS sources (
   source_id TEXT NOT NULL PRIMARY KEY,
-  media_type TEXT NOT NULL CHECK (media_type IN ${among(MediaType)}),
-  ingest_via TEXT NOT NULL CHECK (ingest_via IN ${among(IngestVia)}),
-  doc_format TEXT CHECK (doc_format IN ${among(DocFormat)}),
+  media_type TEXT NOT NULL CHECK (${isOneOf("media_type", MediaType)}),
+  ingest_via TEXT NOT NULL CHECK (${isOneOf("ingest_via", IngestVia)}),
+  doc_format TEXT CHECK (${isOneOf("doc_format", DocFormat)}),
   original_filename TEXT,
   user_title TEXT,
   generated_title TEXT,
-  title_origin TEXT NOT NULL DEFAULT 'temp' CHECK (title_origin IN ${among(TitleOrigin)}),
+  title_origin TEXT NOT NULL DEFAULT 'temp' CHECK (${isOneOf("title_origin", TitleOrigin)}),
   title_history TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(title_history)),
   uri TEXT,
   mime TEXT,
   size_bytes INTEGER,
   content_hash TEXT,
-  origin_status TEXT NOT NULL DEFAULT 'intact' CHECK (origin_status IN ${among(OriginStatus)}),
+  origin_status TEXT NOT NULL DEFAULT 'intact' CHECK (${isOneOf("origin_status", OriginStatus)}),
   duration_sec INTEGER,
   word_count INTEGER,
   chunk_count INTEGER NOT NULL DEFAULT 0,
@@ -57,7 +57,7 @@ CREATE INDEX IF NOT EXISTS sources_partial_idx ON sources (source_id) WHERE ${PA
 CREATE TABLE IF NOT EXISTS source_captures (
   capture_id TEXT NOT NULL PRIMARY KEY,
   source_id TEXT NOT NULL REFERENCES sources (source_id) ON DELETE CASCADE,
-  ingest_via TEXT NOT NULL CHECK (ingest_via IN ${among(IngestVia)}),
+  ingest_via TEXT NOT NULL CHECK (${isOneOf("ingest_via", IngestVia)}),
   captured_at TEXT NOT NULL,
   note TEXT NOT NULL DEFAULT ''
 ) STRICT;
@@ -70,8 +70,8 @@ CREATE TABLE IF NOT EXISTS source_chunks (
   ordinal INTEGER NOT NULL DEFAULT 0,
   anchor TEXT NOT NULL DEFAULT '{}' CHECK (json_valid(anchor)),
   content TEXT NOT NULL DEFAULT '',
-  text_origin TEXT NOT NULL DEFAULT 'verbatim' CHECK (text_origin IN ${among(TextOrigin)}),
-  speaker_role TEXT NOT NULL DEFAULT 'unknown' CHECK (speaker_role IN ${among(SpeakerRole)}),
+  text_origin TEXT NOT NULL DEFAULT 'verbatim' CHECK (${isOneOf("text_origin", TextOrigin)}),
+  speaker_role TEXT NOT NULL DEFAULT 'unknown' CHECK (${isOneOf("speaker_role", SpeakerRole)}),
   summary TEXT NOT NULL DEFAULT '',
   keywords TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(keywords)),
   fingerprint TEXT,
@@ -83,9 +83,9 @@ CREATE TABLE IF NOT EXISTS extraction_runs (
   run_id TEXT NOT NULL PRIMARY KEY,
   source_id TEXT NOT NULL REFERENCES sources (source_id) ON DELETE CASCADE,
   content_version INTEGER NOT NULL,
-  kind TEXT NOT NULL CHECK (kind IN ${among(RunKind)}),
+  kind TEXT NOT NULL CHECK (${isOneOf("kind", RunKind)}),
   coverage_json TEXT NOT NULL DEFAULT '{}' CHECK (json_valid(coverage_json)),
-  status TEXT NOT NULL CHECK (status IN ${among(RunStatus)}),
+  status TEXT NOT NULL CHECK (${isOneOf("status", RunStatus)}),
   attempt INTEGER NOT NULL DEFAULT 1,
   ingest_generation INTEGER NOT NULL DEFAULT 1,
   params_json TEXT NOT NULL DEFAULT '{}' CHECK (json_valid(params_json)),
@@ -102,7 +102,7 @@ CREATE TABLE IF NOT EXISTS extraction_windows (
   run_id TEXT NOT NULL REFERENCES extraction_runs (run_id) ON DELETE CASCADE,
   idx INTEGER NOT NULL,
   chunk_ids_json TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(chunk_ids_json)),
-  status TEXT NOT NULL DEFAULT 'pending' CHECK (status IN ${among(WindowStatus)}),
+  status TEXT NOT NULL DEFAULT 'pending' CHECK (${isOneOf("status", WindowStatus)}),
   staged_json TEXT CHECK (json_valid(staged_json)),
   error TEXT,
   published_at TEXT,
@@ -132,7 +132,7 @@ CREATE TABLE IF NOT EXISTS run_local_ids (
   run_id TEXT NOT NULL REFERENCES extraction_runs (run_id) ON DELETE CASCADE,
   window_idx INTEGER NOT NULL,
   local_id TEXT NOT NULL,
-  memory_kind TEXT NOT NULL CHECK (memory_kind IN ${among(MemoryKind)}),
+  memory_kind TEXT NOT NULL CHECK (${isOneOf("memory_kind", MemoryKind)}),
   memory_id TEXT NOT NULL,
   UNIQUE (run_id, window_idx, local_id)
 ) STRICT;

@@ -11,12 +11,12 @@ function olderLibrary(): SqlDatabase {
   createSchema(db);
   const older: Record<string, [now: string, then: string][]> = {
     graph_nodes: [
-      ["'behavior_inferred', ", ""],
-      ["'concept', 'method'", "'opinion', 'concept', 'method'"],
-      ["'person', ", "'product', 'person', "],
+      ["attribution_basis = 'behavior_inferred' OR ", ""],
+      ["kind = 'concept' OR kind = 'method'", "kind IN ('opinion', 'concept', 'method')"],
+      ["kind = 'person'", "kind IN ('product', 'person')"],
     ],
-    memory_evidence: [[", 'inference'", ""]],
-    merge_candidates: [[", 'similar_name'", ""]],
+    memory_evidence: [[" OR kind = 'inference'", ""]],
+    merge_candidates: [[" OR reason = 'similar_name'", ""]],
     user_dictionary: [
       ["  aliases TEXT NOT NULL DEFAULT '[]',\n", ""],
       ["  candidates TEXT NOT NULL DEFAULT '[]',\n", ""],

@@ -16,6 +16,12 @@ export default defineConfig(({ command }) => {
       target: "esnext",
       modulePreload: { polyfill: false },
       chunkSizeWarningLimit: 5000, // The page comes from the disk.
+      // Our modules only define things: what a part of the page doesn't use is left out of it.
+      rolldownOptions: {
+        treeshake: {
+          moduleSideEffects: (id) => (/node_modules|main\.tsx|\.css/.test(id) ? undefined : false),
+        },
+      },
     },
   };
 });

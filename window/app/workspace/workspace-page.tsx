@@ -145,6 +145,7 @@ export function WorkspacePage() {
               <SettingsButton />
             </div>
             <Composer
+              covered={profilePage !== null}
               busy={isSending}
               sendBlocked={sendBlocked}
               running={run.running}

@@ -18,6 +18,8 @@ export interface Injection {
 export interface ComposerProps {
   /** Not shown, with everything in it kept. */
   hidden?: boolean;
+  /** Something lies over it. */
+  covered?: boolean;
   /** Something is being sent: nothing else can be. */
   busy?: boolean;
   /** Why nothing can be sent now, in words. */
@@ -83,6 +85,7 @@ function usePlaceholder(staged: number, isNote: boolean, running: boolean, canQu
 /** The bar in which the user writes. It floats at the bottom of its positioned parent. */
 export function Composer({
   hidden = false,
+  covered = false,
   busy = false,
   sendBlocked,
   running = false,
@@ -118,10 +121,10 @@ export function Composer({
   const isBlocked = busy || Boolean(sendBlocked);
   const { placeholder, queueLabel } = usePlaceholder(staged, isNote, running, canQueue);
 
-  // The user can write at once, also after an answer to the agent.
+  // The user can write at once, also after an answer to the agent or a look at the settings.
   useEffect(() => {
-    if (!isAwaiting && document.activeElement === document.body) field.current?.focus();
-  }, [isAwaiting]);
+    if (!isAwaiting && !covered && document.activeElement === document.body) field.current?.focus();
+  }, [isAwaiting, covered]);
 
   function handOver(kind: "send" | "queue", take: (text: string) => void) {
     if (!hasContent || busy || canSend?.(kind) === false || sendBlocked) return;

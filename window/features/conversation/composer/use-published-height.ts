@@ -4,14 +4,12 @@ import { useEffect, useRef } from "react";
 export function usePublishedHeight() {
   const bar = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const element = bar.current!;
-    const publish = () => {
-      const height = Math.round(element.getBoundingClientRect().height);
+    // It is told the height with the first frame; asking for it here would hold that frame up.
+    const observer = new ResizeObserver(([entry]) => {
+      const height = Math.round(entry?.borderBoxSize[0]?.blockSize ?? 0);
       document.documentElement.style.setProperty("--composer-h", `${height}px`);
-    };
-    publish();
-    const observer = new ResizeObserver(publish);
-    observer.observe(element);
+    });
+    observer.observe(bar.current!);
     return () => observer.disconnect();
   }, []);
   return bar;

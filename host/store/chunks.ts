@@ -16,13 +16,11 @@ export class SqliteChunkStore {
   readonly #db: SqlDatabase;
   readonly #fullText: FullTextIndex;
   readonly #get: SqlStatement;
-  readonly #upsert: SqlStatement;
 
   constructor(db: SqlDatabase) {
     this.#db = db;
     this.#fullText = new FullTextIndex(db, "chunk");
     this.#get = db.prepare("SELECT * FROM source_chunks WHERE chunk_id = ?");
-    this.#upsert = db.prepare(CHUNKS.upsertSql(["createdAt"]));
   }
 
   get(chunkId: string): ChunkRecord | null {
@@ -108,7 +106,7 @@ export class SqliteChunkStore {
   insertMany(chunks: readonly ChunkRecord[]): void {
     this.#db.transaction(() => {
       for (const chunk of chunks) {
-        this.#upsert.run(...CHUNKS.toParameters(chunk));
+        CHUNKS.write(this.#db, chunk, ["createdAt"]);
         this.#fullText.put(chunk.chunkId, tokenizeForIndex(chunk.content), chunk.sourceId);
       }
     });

@@ -260,7 +260,7 @@ export class SqliteDictionaryStore {
       aliases: entry.aliases?.length ? entry.aliases : existing?.aliases,
       referentKind: entry.status === "confirmed" ? undefined : entry.referentKind,
     };
-    this.#db.prepare(DICTIONARY.upsertSql(["createdAt"])).run(...DICTIONARY.toParameters(written));
+    DICTIONARY.write(this.#db, written, ["createdAt"]);
     const stored = this.get(entryId);
     if (stored?.status === "pending") {
       for (const sourceId of namedSources(stored)) this.#states.remember(stored, sourceId);

@@ -48,6 +48,9 @@ const PATCHABLE = [
   "domain",
 ] as const satisfies (keyof NodeRecord)[];
 
+/** What a node is found under by name. */
+const NAMING = ["assetClass", "name", "aliases"] as const satisfies (keyof NodeRecord)[];
+
 /** Knowledge, cognition, entities and topics, and the relations between them. */
 export class SqliteGraphStore {
   /** Entities by their names. */
@@ -56,9 +59,7 @@ export class SqliteGraphStore {
   readonly #fullText: FullTextIndex;
   readonly #getNode: SqlStatement;
   readonly #nameOf: SqlStatement<{ name: string }>;
-  readonly #writeNode: SqlStatement;
   readonly #getEdge: SqlStatement;
-  readonly #writeEdge: SqlStatement;
   readonly #versionsOfRelation: SqlStatement;
 
   constructor(db: SqlDatabase) {
@@ -69,9 +70,7 @@ export class SqliteGraphStore {
     this.#nameOf = db.prepare(
       "SELECT name FROM graph_nodes WHERE node_id = ? AND lifecycle_status <> 'superseded'",
     );
-    this.#writeNode = db.prepare(NODES.upsertSql(["createdAt"]));
     this.#getEdge = db.prepare("SELECT * FROM graph_edges WHERE edge_id = ?");
-    this.#writeEdge = db.prepare(EDGES.upsertSql(["createdAt"]));
     this.#versionsOfRelation = db.prepare(
       "SELECT * FROM graph_edges WHERE relation_id = ? ORDER BY version",
     );
@@ -163,8 +162,8 @@ export class SqliteGraphStore {
   /** Writes a node whole, except for its creation time; from now on it is found by the index text. */
   writeNode(node: NodeInput, indexText: string): void {
     this.#db.transaction(() => {
-      this.#writeNode.run(...NODES.toParameters(node));
-      this.names.write(node);
+      const changed = NODES.write(this.#db, node, ["createdAt"]);
+      if (NAMING.some((field) => changed.has(field))) this.names.write(node);
       this.#fullText.put(node.nodeId, tokenizeForIndex(indexText));
     });
   }
@@ -240,7 +239,7 @@ export class SqliteGraphStore {
 
   /** Writes an edge whole, except for its creation time. */
   writeEdge(edge: EdgeRecord): void {
-    this.#writeEdge.run(...EDGES.toParameters(edge));
+    EDGES.write(this.#db, edge, ["createdAt"]);
   }
 
   /** The active edges from and to any of the nodes. */

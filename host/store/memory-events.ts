@@ -24,7 +24,6 @@ export class SqliteMemoryStore {
   readonly #db: SqlDatabase;
   readonly #fullText: FullTextIndex;
   readonly #get: SqlStatement;
-  readonly #write: SqlStatement;
   readonly #forgetSources: SqlStatement;
   readonly #addSource: SqlStatement;
 
@@ -32,7 +31,6 @@ export class SqliteMemoryStore {
     this.#db = db;
     this.#fullText = new FullTextIndex(db, "event");
     this.#get = db.prepare("SELECT * FROM memory_events WHERE event_id = ?");
-    this.#write = db.prepare(EVENTS.upsertSql(["capturedAt", "createdAt"]));
     this.#forgetSources = db.prepare("DELETE FROM event_sources WHERE event_id = ?");
     this.#addSource = db.prepare(
       "INSERT OR IGNORE INTO event_sources (source_id, event_id) VALUES (?, ?)",
@@ -155,9 +153,11 @@ export class SqliteMemoryStore {
   /** Writes an event whole, except for its first times; from now on it is found by the index text. */
   writeEvent(event: MemoryEventInput, indexText: string): void {
     this.#db.transaction(() => {
-      this.#write.run(...EVENTS.toParameters(event));
-      this.#forgetSources.run(event.eventId);
-      for (const { sourceId } of event.sourceRefs) this.#addSource.run(sourceId, event.eventId);
+      const changed = EVENTS.write(this.#db, event, ["capturedAt", "createdAt"]);
+      if (changed.has("sourceRefs")) {
+        this.#forgetSources.run(event.eventId);
+        for (const { sourceId } of event.sourceRefs) this.#addSource.run(sourceId, event.eventId);
+      }
       this.#fullText.put(event.eventId, tokenizeForIndex(indexText));
     });
   }

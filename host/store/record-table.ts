@@ -38,10 +38,13 @@ type Forms<R> = { [Field in keyof R]-?: typeof plain | ColumnForm<R[Field]> };
 export type RecordTable<R, Input = R> = {
   /** `INSERT` of every column; its parameters are those of `toParameters`. */
   readonly insertSql: string;
-  /** The same, but an existing row is overwritten, except for its key and the fields to keep. */
-  upsertSql(keep: readonly (keyof R)[]): string;
   /** Writes only these fields of one row; absent ones stay as they are. */
   update(db: SqlDatabase, id: string, fields: Partial<R>): void;
+  /**
+   * Writes the record's row, except for the fields to keep if it exists, and returns the fields that have
+   * changed. The other columns, with their indexes and triggers, are left alone: they are most of the work.
+   */
+  write(db: SqlDatabase, record: Input, keep: readonly (keyof R)[]): Set<keyof R>;
   toParameters(record: Input): SqlInput[];
   readonly toRecord: (row: SqlRow) => R;
   /** The rows that `rest` tells after the table's name; for long lists, several times as fast as `toRecord`. */
@@ -72,22 +75,32 @@ export function recordTable<R extends object, Input extends Partial<R> = R>(
     }
     return record as R;
   };
+  const set = (db: SqlDatabase, id: SqlInput, given: readonly Column[], record: object) => {
+    if (given.length === 0) return;
+    const changes = given.map(({ column }) => `${column} = ?`).join(", ");
+    db.prepareOnce(`UPDATE ${table} SET ${changes} WHERE ${columnOf(key)} = ?`).run(
+      ...given.map((column) => parameterOf(column, record)),
+      id,
+    );
+  };
   return {
     insertSql,
-    upsertSql(keep) {
-      const overwritten = columns
-        .filter(({ field }) => field !== key && !keep.includes(field as keyof R))
-        .map(({ column }) => `${column} = excluded.${column}`);
-      return `${insertSql} ON CONFLICT (${columnOf(key)}) DO UPDATE SET ${overwritten.join(", ")}`;
-    },
     update(db, id, fields) {
       const given = columns.filter(({ field }) => fields[field as keyof R] !== undefined);
-      if (given.length === 0) return;
-      const changes = given.map(({ column }) => `${column} = ?`).join(", ");
-      db.prepareOnce(`UPDATE ${table} SET ${changes} WHERE ${columnOf(key)} = ?`).run(
-        ...given.map((column) => parameterOf(column, fields)),
-        id,
+      set(db, id, given, fields);
+    },
+    write(db, record, keep) {
+      const id = (record as Partial<R>)[key] as string;
+      const stored = db.prepareOnce(`SELECT * FROM ${table} WHERE ${columnOf(key)} = ?`).get(id);
+      const changed = columns.filter(
+        (each) =>
+          !stored ||
+          (stored[each.column] !== (parameterOf(each, record) ?? null) &&
+            !keep.includes(each.field as keyof R)),
       );
+      if (stored) set(db, id, changed, record);
+      else db.prepareOnce(insertSql).run(...this.toParameters(record));
+      return new Set(changed.map(({ field }) => field as keyof R));
     },
     toParameters: (record) => columns.map((column) => parameterOf(column, record)),
     toRecord: (row) => recordOf(columns.map(({ column }) => row[column]!)),

@@ -1,5 +1,5 @@
 import type { NavKind } from "#vocabulary";
-import type { SqlDatabase, SqlStatement } from "./driver.ts";
+import type { SqlDatabase } from "./driver.ts";
 import { plain, recordTable } from "./record-table.ts";
 
 /** What keeps a topic steady between two evaluations of the topic graph. */
@@ -31,11 +31,9 @@ const CLUSTERS = recordTable<ClusterState>("cluster_state", "nodeId", {
 
 export class SqliteStructureStore {
   readonly #db: SqlDatabase;
-  readonly #upsert: SqlStatement;
 
   constructor(db: SqlDatabase) {
     this.#db = db;
-    this.#upsert = db.prepare(CLUSTERS.upsertSql(["promotedAt"]));
   }
 
   getClusterState(nodeId: string): ClusterState | null {
@@ -49,7 +47,7 @@ export class SqliteStructureStore {
   }
 
   upsertClusterState(state: ClusterState): void {
-    this.#upsert.run(...CLUSTERS.toParameters(state));
+    CLUSTERS.write(this.#db, state, ["promotedAt"]);
   }
 
   /** Counts one more evaluation below the floor and returns the new count; 0 for a node that is no topic. */

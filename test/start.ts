@@ -101,17 +101,17 @@ export class TestProgram {
 export async function dropPaths(page: Page, files: string[]): Promise<void> {
   const devTools = await page.context().newCDPSession(page);
   const data = { items: [], files, dragOperationsMask: 1 };
+  await page.evaluate(`{
+    window.isDropped = false;
+    addEventListener("drop", () => (isDropped = true), { capture: true, once: true });
+  }`);
+  const isDropped = () =>
+    page.waitForFunction("isDropped", undefined, { timeout: 5000 }).catch(() => null);
   // A browser that hears too late that the page takes the files lets them go by: drag them again.
-  for (let isDropped = false; !isDropped; isDropped = await page.evaluate("endOfDrag")) {
-    await page.evaluate(`{
-      const end = Promise.withResolvers();
-      window.endOfDrag = end.promise;
-      addEventListener("drop", () => end.resolve(true), true);
-      addEventListener("dragleave", (event) => event.relatedTarget ?? end.resolve(false), true);
-    }`);
+  do {
     for (const type of ["dragEnter", "dragOver", "drop"] as const)
       await devTools.send("Input.dispatchDragEvent", { type, x: 600, y: 300, data });
-  }
+  } while (!(await isDropped()));
   await devTools.detach();
 }
 

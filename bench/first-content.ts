@@ -1,5 +1,5 @@
-// How long the program's first content takes to stand on the screen, beside a page with one word in
-// the same browser. Run: node bench/first-content.ts [data folder] [rounds]
+// How long the program's first content and its whole first screen take to stand there, beside a page
+// with one word in the same browser. Run: node bench/first-content.ts [data folder] [rounds]
 import { spawn } from "node:child_process";
 import { createServer } from "node:http";
 import { cpSync, existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
@@ -21,12 +21,19 @@ writeFileSync(
   { mode: 0o755 },
 );
 
-/** From the start of a program to the first text or picture that its page has painted. */
+interface Painted {
+  /** The first text or picture. */
+  first: number;
+  /** The largest one. */
+  largest: number;
+}
+
+/** From the start of a program to what its page has painted. */
 async function firstContent(
   command: string,
   args: string[],
   browserFolder: string,
-): Promise<number> {
+): Promise<Painted> {
   rmSync(join(browserFolder, "DevToolsActivePort"), { force: true });
   const begin = Date.now();
   const child = spawn(command, args, {
@@ -42,14 +49,20 @@ async function firstContent(
   await wait(1500); // Asking earlier would slow the page down.
   const page = await drivePage(browserFolder);
   await page.waitForURL(/^http/);
-  const painted = await page.evaluate<number>(`new Promise((done) =>
+  await page.locator("textarea, :text('word')").first().waitFor();
+  await wait(300);
+  const painted = await page.evaluate<Painted>(`new Promise((done) =>
     new PerformanceObserver((list) => {
-      const paint = list.getEntriesByName("first-contentful-paint")[0];
-      if (paint) done(performance.timeOrigin + paint.startTime);
-    }).observe({ type: "paint", buffered: true }))`);
+      const first = performance.getEntriesByName("first-contentful-paint")[0];
+      const largest = list.getEntries().at(-1);
+      done({
+        first: performance.timeOrigin + first.startTime,
+        largest: performance.timeOrigin + largest.startTime,
+      });
+    }).observe({ type: "largest-contentful-paint", buffered: true }))`);
   child.kill("SIGTERM");
   await new Promise((ended) => child.once("exit", ended));
-  return painted - begin;
+  return { first: painted.first - begin, largest: painted.largest - begin };
 }
 
 const server = createServer((_, response) => response.end("<!doctype html>word"));
@@ -60,7 +73,7 @@ const plain = join(folder, "plain");
 const data = join(folder, "data");
 if (library) cpSync(library, data, { recursive: true });
 
-const times: Record<"word" | "program", number[]> = { word: [], program: [] };
+const times = { word: [] as number[], program: [] as number[], screen: [] as number[] };
 for (let round = 0; round <= Number(rounds); round++) {
   const word = await firstContent(
     program,
@@ -80,14 +93,17 @@ for (let round = 0; round <= Number(rounds); round++) {
   );
   // The first round fills the caches of the system.
   if (round > 0) {
-    times.word.push(word);
-    times.program.push(own);
+    times.word.push(word.first);
+    times.program.push(own.first);
+    times.screen.push(own.largest);
   }
 }
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!;
-const [word, own] = [median(times.word), median(times.program)];
+const word = median(times.word);
+const told = (values: number[]) =>
+  `${median(values).toFixed(0)} ms (${(median(values) / word).toFixed(2)} times)`;
 console.log(
-  `one word ${word.toFixed(0)} ms, Kestrilon ${own.toFixed(0)} ms: ${(own / word).toFixed(2)} times`,
+  `one word ${word.toFixed(0)} ms; Kestrilon's frame ${told(times.program)}, its first screen ${told(times.screen)}`,
 );
 server.close();
 rmSync(folder, { recursive: true });

@@ -71,7 +71,6 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
   }
 
   const shellEnv = loginShellEnv();
-  const firstScreen = Promise.withResolvers<void>();
   // The browser takes longest to start, so everything else is loaded only now, beside it.
   const desktop = await import("#desktop");
   desktop.initLocale(userData, development ? env["KESTRILON_LOCALE"] : undefined);
@@ -87,8 +86,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     token: randomBytes(24).toString("hex"),
     version: packageJson.version,
     secureStorage,
-    // What needs these, chats and models, would hold up the first screen.
-    shellEnv: Promise.race([firstScreen.promise, wait(5000)]).then(() => shellEnv),
+    shellEnv,
     fetch,
   };
   const libraries = desktop.createLibraries(program);
@@ -106,7 +104,6 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
       answers: desktop.bridgeAnswers(program, libraries),
     })
     .catch((error: unknown) => fail("Kestrilon", messageOf(error)));
-  void window.painted.then(firstScreen.resolve);
   void window.closed.then(quit);
 
   await opened;

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { setImmediate } from "node:timers/promises";
+import { setTimeout as wait } from "node:timers/promises";
 import { setEngineResolver } from "#engine";
 import { defineMessages, messages } from "#language";
 import { log, messageOf, stackOf } from "#platform";
@@ -36,6 +36,9 @@ const harnessMessages = defineMessages(
   { failed: (reason: string) => `The chat service did not start: ${reason}` },
 );
 
+/** How long chats and models wait for somebody to ask for them. */
+const UNASKED_MS = 3000;
+
 const embeddingCache = (folder: string) => join(folder, "models", "semantic-embedding");
 
 /** Starts search by meaning; without it, questions are answered by their words. */
@@ -67,6 +70,7 @@ async function postResume({ origin, token }: LocalServer): Promise<void> {
 export async function openLibrary(options: LibraryOptions): Promise<LibraryHandle> {
   const { userData, dirs, token, port } = options;
   const closing = Promise.withResolvers<null>();
+  const wanted = Promise.withResolvers<void>();
   let closed = false;
   let harness: Harness | null = null;
   let failure: string | undefined;
@@ -74,6 +78,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   let search: SemanticRetrieval | null = null;
 
   async function answerHarness(request: Request): Promise<Response> {
+    wanted.resolve();
     if (!harness) {
       const error = failure ? messages(harnessMessages).failed(failure) : "harness_not_ready";
       return Response.json({ error }, { status: 503 });
@@ -110,8 +115,9 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   log(`local api at ${server.origin} (${dirs.data})`);
 
   async function assemble(): Promise<Harness | null> {
+    // Chats and models would hold up the window's first screen, which asks for them once it stands.
+    await Promise.race([wanted.promise, wait(UNASKED_MS, null, { ref: false }), closing.promise]);
     const env = await Promise.race([options.shellEnv, closing.promise]);
-    await setImmediate(); // The window's first questions go first.
     if (!env || closed) return null;
     const memory = openLocalMemoryContext();
     search = startSearch(memory.store, userData);
@@ -121,6 +127,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   setImageThumbnailer(hostImageThumbnailer);
   // A record that arrives meanwhile waits for the models; it isn't told that there are none.
   setEngineResolver(async (choice) => {
+    wanted.resolve();
     const models = await assembled.catch(() => null);
     return closed || !models ? null : models.pipelineEngine(choice);
   });

@@ -20,8 +20,6 @@ export interface AppWindow {
   push: (channel: string, payload: unknown) => void;
   /** Brings the window to the front, out of the task bar as well. */
   raise: () => Promise<void>;
-  /** Settles when the page's first content stands on the screen; never in a window that nobody sees. */
-  painted: Promise<void>;
   /** Settles when the window is gone, by whatever hand. */
   closed: Promise<void>;
 }
@@ -79,7 +77,6 @@ export async function openWindow(
         });
       await call("Page.bringToFront");
     },
-    painted: navigation.painted,
     closed: browser.ended,
   };
 }

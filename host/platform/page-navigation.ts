@@ -14,7 +14,7 @@ export async function guardNavigation(
   pages: AppPages,
   pageFolder: string,
   onRefused: (address: string, how: RefusedAs) => void,
-): Promise<{ show: () => Promise<void>; painted: Promise<void> }> {
+): Promise<{ show: () => Promise<void> }> {
   const { devTools, session, frame } = page;
   const { origin } = new URL(pages.indexUrl);
   const call = (method: string, params: object) => devTools.send(method, params, session);
@@ -52,12 +52,10 @@ export async function guardNavigation(
     onRefused(url, "navigation");
     show().catch(() => {});
   });
-  const painted = Promise.withResolvers<void>();
+  // "Back" must not lead to the empty page with which the window began.
   devTools.on("Page.lifecycleEvent", ({ frameId, name }) => {
-    if (frameId !== frame || name !== "firstContentfulPaint") return;
-    painted.resolve();
-    // "Back" must not lead to the empty page with which the window began.
-    call("Page.resetNavigationHistory", {}).catch(() => {});
+    if (frameId === frame && name === "firstContentfulPaint")
+      call("Page.resetNavigationHistory", {}).catch(() => {});
   });
   devTools.on("Inspector.targetCrashed", () => {
     show().catch(() => {});
@@ -82,5 +80,5 @@ export async function guardNavigation(
       patterns: [{ urlPattern: `${origin}/*` }, { urlPattern: "*", resourceType: "Document" }],
     }),
   ]);
-  return { show, painted: painted.promise };
+  return { show };
 }

@@ -1,4 +1,4 @@
-import { boot } from "./boot.tsx";
+import { boot } from "./boot.ts";
 import "./styles.css";
 
 const mount = document.getElementById("root");

@@ -34,6 +34,7 @@ import {
   useProfilePage,
   useStartWithoutModel,
 } from "./profile-drawer.ts";
+import { frame } from "../frame.ts";
 import { useChatActions } from "./use-chat-actions.ts";
 import { useInjection } from "./use-injection.ts";
 import { useSendFlow } from "./use-send-flow.ts";
@@ -44,9 +45,9 @@ function Brand() {
   const { data } = useProfiles();
   const { profiles = [], currentId } = data ?? {};
   return (
-    <header className="flex h-6 items-center gap-2 px-2.5">
-      <img src="./icon.svg" alt="" className="size-5.5 shrink-0" />
-      <h1 className="text-[15px] font-semibold">Kestrilon</h1>
+    <header className={frame.brand}>
+      <img src="./icon.svg" alt="" className={frame.sign} />
+      <h1 className={frame.name}>Kestrilon</h1>
       {profiles.length > 1 && (
         <span className="min-w-0 truncate text-[12px] text-hint">
           {profiles.find(({ id }) => id === currentId)?.name}
@@ -59,7 +60,7 @@ function Brand() {
 /** The left column: chats, records, and the window's own settings. */
 function SideColumn({ chat, openAgent }: { chat?: string; openAgent: (id: string) => void }) {
   return (
-    <aside className="flex w-79 shrink-0 flex-col gap-5 border-r border-stone bg-surface px-3 pt-5">
+    <aside className={frame.column}>
       <Brand />
       <ChatList selectedId={chat} onSelect={openAgent} onNew={() => openAgent("new")} />
       <RecordList />
@@ -116,7 +117,7 @@ export function WorkspacePage() {
         addFiles(files);
       }}
     >
-      <div className="flex h-full">
+      <div className={frame.window}>
         <SideColumn
           chat={chat}
           openAgent={(id) => {

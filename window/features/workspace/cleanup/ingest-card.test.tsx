@@ -76,24 +76,23 @@ test.each<[string, Parameters<typeof show>]>([
   ["2 rejected", [[], { rejected: [refused, refused] }]],
 ])("the card says: %s", async (verdict, [records, item]) => {
   show(records, item);
-  await vi.waitFor(() => expect(screen.getByRole("status").textContent).toBe(verdict));
+  await expect.poll(() => screen.getByRole("status").textContent).toBe(verdict);
 });
 
 const rows = () => screen.getAllByRole("listitem").map(({ textContent }) => textContent);
 
 test("each record tells its own state, and those that failed can be read again", async () => {
   const ask = show([windows(10, 10), { extractStatus: "interrupted" }, blind, null]);
-  await vi.waitFor(() =>
-    expect(rows()).toEqual([
+  await expect
+    .poll(rows)
+    .toEqual([
       "Record 0Processing · 99%",
       "Record 1Processing interruptedRetry",
       "Record 2Not described · retry with a vision modelRetry",
       "Record 3Record deleted",
-    ]),
-  );
+    ]);
   fireEvent.click(screen.getByRole("button", { name: "Retry all (2)" }));
-  await vi.waitFor(() => {
-    const retried = ask.mock.calls.find(([url]) => url.endsWith("/retry"));
-    expect(retried?.[1].body).toBe('{"sourceIds":["s1","s2"]}');
-  });
+  await expect
+    .poll(() => ask.mock.calls.find(([url]) => url.endsWith("/retry"))?.[1].body)
+    .toBe('{"sourceIds":["s1","s2"]}');
 });

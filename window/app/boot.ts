@@ -1,8 +1,6 @@
-import { RouterProvider } from "@tanstack/react-router";
-import { createRoot } from "react-dom/client";
 import type { ServerInfo } from "#api";
-import { initLocale, initTheme, setBootDesktopState, setServerInfo } from "#window/lib";
-import { createAppRouter } from "./router.tsx";
+import { initTheme } from "#window/lib";
+import { drawFrame } from "./frame.ts";
 
 const ATTEMPTS = 10;
 const PAUSE_MS = 300;
@@ -21,16 +19,16 @@ export async function fetchServerInfo(): Promise<ServerInfo> {
   throw last instanceof Error ? last : new Error(String(last));
 }
 
-/** Asks the host for what every screen needs, then draws the first one. */
+/** Asks the host for what every screen needs, then draws: the frame at once, the screens when they are loaded. */
 export async function boot(mount: HTMLElement): Promise<void> {
   initTheme();
+  const screens = import("./screens.tsx");
   const [info, state, locale] = await Promise.all([
     fetchServerInfo(),
     window.kestrilon.getDesktopState(),
     window.kestrilon.getLocale(),
   ]);
-  initLocale(locale);
-  setServerInfo(info);
-  setBootDesktopState(state);
-  createRoot(mount).render(<RouterProvider router={createAppRouter()} />);
+  drawFrame(mount);
+  const { showScreens } = await screens;
+  await showScreens(mount, { info, state, locale });
 }

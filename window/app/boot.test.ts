@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { getLocale } from "#window/lib";
-import { boot, fetchServerInfo } from "./boot.tsx";
+import { boot, fetchServerInfo } from "./boot.ts";
 
 const info = { origin: "http://127.0.0.1:1", token: "t", home: "/home/me" };
 const getServerInfo = vi.fn<() => Promise<typeof info>>();

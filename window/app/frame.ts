@@ -1,3 +1,6 @@
+// Inline, so that it never blinks when another element shows it.
+import sign from "./icon.svg?inline";
+
 /** How the frame looks that every screen hangs in: the left column with the program's sign and name. */
 export const frame = {
   window: "flex h-full",
@@ -6,10 +9,11 @@ export const frame = {
   sign: "size-5.5 shrink-0",
   name: "text-[15px] font-semibold",
 };
+export { sign };
 
 /** Draws the bare frame, which stands while the screens are still loading. */
 export function drawFrame(mount: HTMLElement): void {
   mount.innerHTML = `<div class="${frame.window}"><aside class="${frame.column}">
-    <header class="${frame.brand}"><img src="./icon.svg" alt="" class="${frame.sign}"><h1 class="${frame.name}">Kestrilon</h1></header>
+    <header class="${frame.brand}"><img src="${sign}" alt="" class="${frame.sign}"><h1 class="${frame.name}">Kestrilon</h1></header>
   </aside></div>`;
 }

@@ -34,7 +34,7 @@ import {
   useProfilePage,
   useStartWithoutModel,
 } from "./profile-drawer.ts";
-import { frame } from "../frame.ts";
+import { frame, sign } from "../frame.ts";
 import { useChatActions } from "./use-chat-actions.ts";
 import { useInjection } from "./use-injection.ts";
 import { useSendFlow } from "./use-send-flow.ts";
@@ -46,7 +46,7 @@ function Brand() {
   const { profiles = [], currentId } = data ?? {};
   return (
     <header className={frame.brand}>
-      <img src="./icon.svg" alt="" className={frame.sign} />
+      <img src={sign} alt="" decoding="sync" className={frame.sign} />
       <h1 className={frame.name}>Kestrilon</h1>
       {profiles.length > 1 && (
         <span className="min-w-0 truncate text-[12px] text-hint">

@@ -118,6 +118,13 @@ function edit(text: string, key: string) {
   fireEvent.keyDown(field, { key });
 }
 
+test("the user can write at once when what covered the field is gone", () => {
+  const { change } = open({ covered: true });
+  expect(document.activeElement).toBe(document.body);
+  change({ covered: false });
+  expect(document.activeElement).toBe(field());
+});
+
 test("a queued message is changed only by another text", () => {
   const onQueueEdit = vi.fn<NonNullable<ComposerProps["onQueueEdit"]>>();
   const queued = [

@@ -86,7 +86,7 @@ export function ChatList({ selectedId, onSelect, onNew }: ChatListProps) {
       {chats?.length === 0 && (
         <p className="px-2.5 py-1 text-[12px] text-hint">{t("agent:sessionList.emptyTitle")}</p>
       )}
-      <ul className="flex min-h-0 flex-col gap-px overflow-y-auto">
+      <ul className="-mr-3 flex min-h-0 flex-col gap-px overflow-y-auto pr-3">
         {chats?.slice(0, shown).map((chat) => (
           <ChatRow
             key={chat.sessionId}

@@ -52,7 +52,7 @@ export function DropZone({ onFiles, children }: DropZoneProps) {
     >
       {children}
       {isOver && (
-        <div className="pointer-events-none absolute inset-0 z-50 grid place-items-center bg-background/90 p-4">
+        <div className="pointer-events-none absolute inset-0 z-50 grid place-items-center bg-background/85 p-4 backdrop-blur-sm">
           <div className="flex size-full flex-col items-center justify-center gap-1.5 rounded-[18px] border border-dashed border-accent/60 text-center">
             <FileUp size={28} strokeWidth={1.5} className="mb-2 text-accent" aria-hidden />
             <p className="text-[15px] font-medium">{t("upload.dropTitle")}</p>

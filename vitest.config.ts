@@ -5,6 +5,7 @@ const shared = {
   // Generous: a busy machine must not fail a test that is right.
   testTimeout: 60_000,
   hookTimeout: 60_000,
+  expect: { poll: { timeout: 60_000 } },
   // Local mode: no test reads the developer's own environment files. None downloads the sentence model.
   env: { KESTRILON_LOCAL_MODE: "1", KESTRILON_EMBEDDING_HUB: "http://127.0.0.1:9" },
 } as const;
@@ -24,6 +25,7 @@ export default defineConfig({
           ...shared,
           name: "window",
           environment: "jsdom",
+          setupFiles: "test/patient-screen.ts",
           include: ["window/**/*.test.{ts,tsx}"],
         },
       },
@@ -37,7 +39,6 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           testTimeout: 300_000,
           hookTimeout: 300_000,
-          expect: { poll: { timeout: 60_000 } },
         },
       },
     ],

@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSyn
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { chromium, type Page } from "playwright-core";
 
@@ -53,9 +54,18 @@ export function testBrowser(): string {
   return process.env["KESTRILON_TEST_BROWSER"] ?? join(packagedBrowser(), "window");
 }
 
-/** Takes hold of the page in a running window, whose browser keeps its files in `folder`. */
+/** Takes hold of the page in a window that has been started, whose browser keeps its files in `folder`. */
 export async function drivePage(folder: string): Promise<Page> {
-  const [port] = readFileSync(join(folder, "DevToolsActivePort"), "utf8").split("\n");
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await portOf(folder)}`);
   return browser.contexts()[0]!.pages()[0]!;
+}
+
+async function portOf(folder: string): Promise<string> {
+  const file = join(folder, "DevToolsActivePort");
+  for (;;) {
+    // The browser makes the file first and writes into it then.
+    const [port, rest] = existsSync(file) ? readFileSync(file, "utf8").split("\n") : [];
+    if (port && rest !== undefined) return port;
+    await wait(20);
+  }
 }

@@ -1,9 +1,8 @@
 import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { vi } from "vitest";
 import { replaceFile } from "#configuration";
 import { drivePage, testBrowser } from "./browser.ts";
 import type { StandInVendor } from "./stand-in-vendor.ts";
@@ -76,11 +75,11 @@ export class TestProgram {
   /** Starts it and takes hold of its page. */
   async start(): Promise<Page> {
     const folder = join(this.userData, "browser");
-    const port = join(folder, "DevToolsActivePort");
-    rmSync(port, { force: true });
-    void this.run();
-    await vi.waitUntil(() => existsSync(port), { timeout: PATIENCE_MS });
-    const page = await drivePage(folder);
+    rmSync(join(folder, "DevToolsActivePort"), { force: true });
+    const tooSoon = this.run().then((code) => {
+      throw new Error(`The program ended with ${code}`);
+    });
+    const page = await Promise.race([drivePage(folder), tooSoon]);
     page.setDefaultTimeout(PATIENCE_MS);
     await page.locator("main").waitFor();
     return page;

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { drivePage, testBrowser } from "#test/browser";
 import {
   isAppUrl,
@@ -74,7 +74,7 @@ beforeAll(async () => {
   });
   page = await drivePage(join(folder, "browser"));
   await page.waitForURL(pages.indexUrl);
-}, 60_000);
+});
 
 afterAll(async () => {
   await browser.close();
@@ -147,9 +147,9 @@ test.each([
 ])("%s leaves the window on its page", async (_, code, expected) => {
   refused.length = 0;
   await run(code);
-  await vi.waitFor(() => expect(refused[0]).toContain(expected));
+  await expect.poll(() => refused[0]).toContain(expected);
   await page.waitForURL(pages.indexUrl);
-  await vi.waitFor(async () => expect(await run(`host.echo("here")`)).toBe("here"));
+  await expect.poll(() => run(`host.echo("here")`)).toBe("here");
   expect(page.context().pages()).toHaveLength(1);
 });
 
@@ -158,7 +158,7 @@ test("a page that crashed is shown again", async () => {
   void session.send("Page.crash").catch(() => {});
   await new Promise((crashed) => page.once("crash", crashed));
   const again = await drivePage(join(folder, "browser"));
-  await vi.waitFor(async () => expect(await again.evaluate(`host.echo("back")`)).toBe("back"));
+  await expect.poll(() => again.evaluate(`host.echo("back")`)).toBe("back");
 });
 
 test("every call came from the window's own frame on its page", () => {

@@ -99,7 +99,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
   window = await desktop
     .createWindow({
       browser,
-      devOrigin: (development && env["KESTRILON_RENDERER_URL"]) || null,
+      devAddress: (development && env["KESTRILON_RENDERER_URL"]) || null,
       development,
       answers: desktop.bridgeAnswers(program, libraries),
     })

@@ -36,8 +36,8 @@ function openBlocked(address: string, how: RefusedAs, development: boolean): voi
 interface MainWindowOptions {
   /** Serves as the window. */
   browser: BrowserProcess;
-  /** Where a development server offers the page, if one does. */
-  devOrigin: string | null;
+  /** The address at which a development server offers the page, if one does. */
+  devAddress: string | null;
   development: boolean;
   answers: BridgeAnswers;
 }
@@ -46,7 +46,7 @@ interface MainWindowOptions {
 export function createWindow(options: MainWindowOptions): Promise<AppWindow> {
   const pages: AppPages = {
     indexUrl: `${ORIGIN}/index.html`,
-    devOrigin: options.devOrigin,
+    devOrigin: options.devAddress && new URL(options.devAddress).origin,
   };
   return openWindow(options.browser, {
     pages,

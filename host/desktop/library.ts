@@ -36,8 +36,8 @@ const harnessMessages = defineMessages(
   { failed: (reason: string) => `The chat service did not start: ${reason}` },
 );
 
-/** How long chats and models wait for somebody to ask for them. */
-const UNASKED_MS = 3000;
+/** By then the window has loaded what it draws first; chats and models would hold that up. */
+const FIRST_SCREEN_MS = 700;
 
 const embeddingCache = (folder: string) => join(folder, "models", "semantic-embedding");
 
@@ -115,8 +115,11 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   log(`local api at ${server.origin} (${dirs.data})`);
 
   async function assemble(): Promise<Harness | null> {
-    // Chats and models would hold up the window's first screen, which asks for them once it stands.
-    await Promise.race([wanted.promise, wait(UNASKED_MS, null, { ref: false }), closing.promise]);
+    await Promise.race([
+      wanted.promise,
+      wait(FIRST_SCREEN_MS, null, { ref: false }),
+      closing.promise,
+    ]);
     const env = await Promise.race([options.shellEnv, closing.promise]);
     if (!env || closed) return null;
     const memory = openLocalMemoryContext();

@@ -10,6 +10,8 @@ import type { StandInVendor } from "./stand-in-vendor.ts";
 /** No machine is so busy that a step takes longer. */
 const PATIENCE_MS = 120_000;
 
+const OWN = /_API_KEY$|DISPLAY$/;
+
 export interface TestProgramOptions {
   /** False: a new user's folder, without any model. */
   hasModel?: boolean;
@@ -37,10 +39,12 @@ export class TestProgram {
     { hasModel = true, hasKeychain = true, env }: TestProgramOptions = {},
   ) {
     this.#env = {
-      ...process.env,
+      // The developer's own keys, shell and screen have no say in a test.
+      ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !OWN.test(name))),
+      SHELL: "/bin/false",
       KESTRILON_BROWSER: testBrowser(),
-      DISPLAY: "",
       LANG: "en_US.UTF-8",
+      LANGUAGE: "en",
       STAND_IN_VENDOR: vendor.origin,
       STAND_IN_KEYCHAIN: hasKeychain ? "present" : "absent",
       ...env,

@@ -90,6 +90,7 @@ function openBridge({ name, binding, receiver, members, values, pages, devTools 
     const control = event.ctrlKey || event.metaKey ? "Ctrl+" : "";
     const shift = event.shiftKey ? "Shift+" : "";
     const key = event.key.length === 1 ? event.key.toUpperCase() : event.key;
+    if (event.metaKey && key === "H") return; // Hides a program on macOS.
     if (!event.defaultPrevented && browserKeys.has(control + shift + key)) event.preventDefault();
   });
 

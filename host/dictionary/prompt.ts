@@ -30,7 +30,7 @@ export function consolidationPrompt(store: SqliteStoreImpl, batch: Batch): strin
     return oneLine(`- ${term}${others} → ${meaning}`);
   });
   const entities = store.graph
-    .listNamesFor("entity", MAX_ENTITIES)
+    .listEntityNames(MAX_ENTITIES)
     .map(({ name, kind, aliases }) => ({ name, kind, aliases: aliases.slice(0, 3) }));
   return [
     section(

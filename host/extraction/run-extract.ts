@@ -62,7 +62,8 @@ async function extract(attempt: Attempt, request: ExtractRequest): Promise<Extra
   const model = await chooseModel(attempt);
   const engine = recoveringEngine(attempt, request, model);
   const text = await prepareText(attempt, request, engine);
-  const context = runContext(store, attempt.require(), request, text);
+  const context = await runContext(store, attempt.require(), request, text);
+  attempt.require();
   const plan = settlePlan(attempt, engine, text);
 
   const progress = await readWindows(attempt, engine, context, plan, request.onWindow);

@@ -142,7 +142,8 @@ test("known names come in the same order whenever they were written, hidden ones
   }
   store.graph.writeNode(sampleNode({ nodeId: "1", name: "anna", aliases: ["A"] }), "");
   store.graph.writeNode(sampleNode({ lifecycleStatus: "superseded" }), "");
-  const known = store.graph.listNamesFor("entity");
+  const known = store.graph.listEntityNames(100);
   expect(known.map((each) => each.nodeId)).toEqual(["2Anna", "2Zoe", "1", "2anna", "2数据"]);
+  expect(store.graph.listEntityNames(2, known[1])).toEqual(known.slice(2, 4));
   expect(known[2]).toEqual({ nodeId: "1", name: "anna", aliases: ["A"], kind: "concept" });
 });

@@ -3,17 +3,18 @@ import { parseJson, toJson } from "./columns.ts";
 import { Conditions, LISTED, pageLimit } from "./conditions.ts";
 import type { SqlDatabase, SqlInput, SqlStatement } from "./driver.ts";
 import { FullTextIndex } from "./fulltext.ts";
-import { EDGES, NODES, toKnownName } from "./graph-records.ts";
+import { EDGES, KNOWN_NAME, NODES, toKnownName } from "./graph-records.ts";
 import type {
   EdgeRecord,
   GraphAuditEvent,
   KnownName,
+  KnownNameRow,
   NodeInput,
   NodeRecord,
 } from "./graph-records.ts";
 import { deriveRelationId, newId, nowIso } from "./ids.ts";
 import { EntityNames } from "./names.ts";
-import { OF_EVENTS } from "./schema-memories.ts";
+import { KNOWN_ENTITY, OF_EVENTS } from "./schema-memories.ts";
 import { tokenizeForIndex } from "./tokenizer.ts";
 
 const MOST_NODES = 20_000;
@@ -268,21 +269,17 @@ export class SqliteGraphStore {
   }
 
   /**
-   * What the nodes of a class are called, hidden ones too. The same library always gives the same
-   * order, whenever its nodes were written: the list enters prompts.
+   * What the entities are called, hidden ones too, from `after` on. The same library always gives the same
+   * order, whenever its nodes were written: the names enter prompts.
    */
-  listNamesFor(assetClass: AssetClass, limit = -1): KnownName[] {
-    // There may be very many; lists of values are read in half the time of rows with names.
-    const rows = this.#db
-      .prepare(
-        `SELECT node_id, name, aliases, kind FROM graph_nodes
-         WHERE asset_class = ? AND lifecycle_status <> 'superseded'
-         ORDER BY name, node_id LIMIT ?`,
+  listEntityNames(limit: number, after?: Pick<KnownName, "name" | "nodeId">): KnownName[] {
+    return this.#db
+      .prepareOnce<KnownNameRow>(
+        `SELECT ${KNOWN_NAME} FROM graph_nodes INDEXED BY graph_nodes_names_idx
+         WHERE ${KNOWN_ENTITY} AND (name, node_id) > (?, ?) ORDER BY name, node_id LIMIT ?`,
       )
-      .values(assetClass, limit) as [string, string, string, string][];
-    return rows.map(([nodeId, name, aliases, kind]) =>
-      toKnownName({ nodeId, name, aliases, kind }),
-    );
+      .all(after?.name ?? "", after?.nodeId ?? "", limit)
+      .map(toKnownName);
   }
 
   /** The nodes that this one is known to be another name of. */

@@ -33,6 +33,9 @@ const kindOfClass = Object.entries(KIND_BY_CLASS)
 export const OF_EVENTS = `source_event_ids <> '[]' AND lifecycle_status = 'active'
   AND visibility <> 'hidden' AND asset_class <> 'nav'`;
 
+/** An entity whose place no other has taken. */
+export const KNOWN_ENTITY = "asset_class = 'entity' AND lifecycle_status <> 'superseded'";
+
 /** The current row of every memory. The write path projects it from contributions and evidence. */
 export const memoryTables = `
 CREATE TABLE IF NOT EXISTS graph_nodes (
@@ -83,6 +86,8 @@ CREATE INDEX IF NOT EXISTS graph_nodes_anchor_idx ON graph_nodes (anchor_id);
 CREATE INDEX IF NOT EXISTS graph_nodes_call_idx ON graph_nodes (call_state, last_contact DESC);
 CREATE INDEX IF NOT EXISTS graph_nodes_updated_idx ON graph_nodes (updated_at);
 CREATE INDEX IF NOT EXISTS graph_nodes_domain_idx ON graph_nodes (domain);
+CREATE INDEX IF NOT EXISTS graph_nodes_names_idx ON graph_nodes (name, node_id, kind, aliases)
+  WHERE ${KNOWN_ENTITY};
 CREATE INDEX IF NOT EXISTS graph_nodes_events_idx ON graph_nodes (source_event_ids) WHERE ${OF_EVENTS};
 
 CREATE TABLE IF NOT EXISTS graph_edges (

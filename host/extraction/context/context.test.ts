@@ -19,9 +19,9 @@ test.each<[name: string, text: string, isMentioned: boolean]>([
   ["图", "一张图", true],
   ["图", "一张纸", false],
   ["  ", "  ", false],
-])("whether “%s” is mentioned in “%s”: %s", (name, text, isMentioned) => {
+])("whether “%s” is mentioned in “%s”: %s", async (name, text, isMentioned) => {
   expect(mentionedIn(text, name)).toBe(isMentioned);
-  expect(mentionsIn(text)(name)).toBe(isMentioned);
+  expect((await mentionsIn(text))(name)).toBe(isMentioned);
 });
 
 const brief = (fields: Partial<WindowBrief>): WindowBrief => ({
@@ -54,9 +54,9 @@ test("a late window is told most of the latest windows and less of the older one
   expect(windowContextBlock(brief({ index: 0 })).split("\n")).toHaveLength(2);
 });
 
-test("names that the record mentions are shown before others", () => {
+test("names that the record mentions are shown before others", async () => {
   const terms = Array.from({ length: 500 }, (_, index) => `term${index}`);
-  const block = knownTermsBlock(
+  const block = await knownTermsBlock(
     {
       confirmed: terms.map((term) => ({ term, aliases: [`别名${term}`], target: null })),
       pending: ["b", "b ", "a"],
@@ -65,14 +65,14 @@ test("names that the record mentions are shown before others", () => {
         { name: "Ada", aliases: ["洛芙莱斯"] },
       ],
     },
-    mentionsIn("TERM499 与洛芙莱斯"),
+    await mentionsIn("TERM499 与洛芙莱斯"),
   );
   const [, confirmed, pending, entities] = block.split("\n");
   expect(confirmed).toMatch(/^已确认的词典:term499\(也写作 别名term499\)、term0\(/);
   expect(confirmed!.split("、")).toHaveLength(60);
   expect(pending).toBe("已经提过、等用户确认的词:b、a");
   expect(entities).toBe("图谱里已有的实体(沿用这些名字):Ada、李 雯");
-  expect(knownTermsBlock({ confirmed: [], pending: [], entities: [] }, null)).toBe("");
+  expect(await knownTermsBlock({ confirmed: [], pending: [], entities: [] }, null)).toBe("");
   expect(
     knownTagsBlock([
       { name: "甲", sourceCount: 3 },

@@ -15,34 +15,52 @@ export type KnownTerms = {
   confirmed: readonly KnownTerm[];
   /** Words about which the user has been asked. */
   pending: readonly string[];
-  entities: readonly { name: string; aliases: readonly string[] }[];
+  entities: readonly KnownEntity[] | AsyncIterable<KnownEntity>;
 };
 
+type KnownEntity = { name: string; aliases: readonly string[] };
+
 /** The names that the model is to use again and not to propose anew; first those in the text. */
-export function knownTermsBlock(
+export async function knownTermsBlock(
   { confirmed, pending, entities }: KnownTerms,
   mentions: Mentions | null,
-): string {
-  const terms = pickKnown(
+): Promise<string> {
+  const terms = await pickKnown(
     confirmed,
     ({ term, aliases }) => [term, ...aliases],
     mentions,
     KNOWN_CONFIRMED_CAP,
   );
-  const asked = pickKnown(uniqueNames(pending), (term) => [term], mentions, KNOWN_PENDING_CAP);
-  const named = pickKnown(
-    [...Map.groupBy(entities, ({ name }) => oneLine(name))].filter(([name]) => name),
-    ([name, [first]]) => [name, ...(first?.aliases ?? [])],
+  const asked = await pickKnown(
+    uniqueNames(pending),
+    (term) => [term],
+    mentions,
+    KNOWN_PENDING_CAP,
+  );
+  const named = await pickKnown(
+    withUniqueNames(entities),
+    ({ name, aliases }) => [name, ...aliases],
     mentions,
     KNOWN_ENTITY_CAP,
   );
   const lines = [
     terms.length > 0 && `已确认的词典:${terms.map(termLabel).join("、")}`,
     asked.length > 0 && `已经提过、等用户确认的词:${asked.join("、")}`,
-    named.length > 0 && `图谱里已有的实体(沿用这些名字):${named.map(([name]) => name).join("、")}`,
+    named.length > 0 &&
+      `图谱里已有的实体(沿用这些名字):${named.map(({ name }) => name).join("、")}`,
   ].filter(Boolean);
   if (lines.length === 0) return "";
   return ["【已知词表(词典候选只提这里没有的;这些词直接沿用,不要再提)】", ...lines].join("\n");
+}
+
+/** The first entity of each name, with its name on one line. */
+async function* withUniqueNames(entities: KnownTerms["entities"]): AsyncGenerator<KnownEntity> {
+  const told = new Set([""]);
+  for await (const entity of entities) {
+    const name = oneLine(entity.name);
+    if (!told.has(name)) yield { ...entity, name };
+    told.add(name);
+  }
 }
 
 function termLabel({ term, aliases, target }: KnownTerm): string {

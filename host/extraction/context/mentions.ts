@@ -1,3 +1,5 @@
+import { setImmediate } from "node:timers/promises";
+
 /** Whether a text mentions a name. */
 export type Mentions = (name: string) => boolean;
 
@@ -19,15 +21,26 @@ export function mentionedIn(text: string, name: string): boolean {
   return false;
 }
 
+/** Taking in so many characters takes some 10 milliseconds. */
+const PORTION = 100_000;
+
 /**
  * The same for very many names against one long text: what the text is made of is collected once, and
  * only names that can occur are looked for.
  */
-export function mentionsIn(text: string): Mentions {
+export async function mentionsIn(text: string): Promise<Mentions> {
   const lowered = text.toLowerCase();
-  const words = new Set(lowered.match(/[a-z\d]+/g));
+  const words = new Set<string>();
   const pairs = new Set<number>();
-  for (let at = 1; at < lowered.length; at++) pairs.add(pairAt(lowered, at));
+  let start = 0;
+  while (start < lowered.length) {
+    let end = Math.min(start + PORTION, lowered.length);
+    while (isWordCharacter(lowered[end])) end++;
+    for (const word of lowered.slice(start, end).match(/[a-z\d]+/g) ?? []) words.add(word);
+    for (let at = start; at < end; at++) pairs.add(pairAt(lowered, at));
+    start = end;
+    await setImmediate();
+  }
 
   return (name) => {
     const wanted = name.trim().toLowerCase();
@@ -36,7 +49,7 @@ export function mentionsIn(text: string): Mentions {
       return own.every((word) => words.has(word)) && mentionedIn(lowered, wanted);
     }
     for (let at = 1; at < wanted.length; at++) {
-      if (!pairs.has(pairAt(wanted, at))) return false;
+      if (!pairs.has(pairAt(wanted, at - 1))) return false;
     }
     return lowered.includes(wanted);
   };
@@ -44,22 +57,22 @@ export function mentionsIn(text: string): Mentions {
 
 /** Two neighbouring characters as one small integer. */
 function pairAt(text: string, at: number): number {
-  return (text.charCodeAt(at - 1) << 16) | text.charCodeAt(at);
+  return (text.charCodeAt(at) << 16) | text.charCodeAt(at + 1);
 }
 
 /** At most `cap` items, those first of which the text mentions a name; all are alike without a text. */
-export function pickKnown<T>(
-  items: readonly T[],
+export async function pickKnown<T>(
+  items: readonly T[] | AsyncIterable<T>,
   namesOf: (item: T) => readonly string[],
   mentions: Mentions | null,
   cap: number,
-): T[] {
-  if (!mentions) return items.slice(0, cap);
+): Promise<T[]> {
   const [mentioned, others]: [T[], T[]] = [[], []];
-  for (const item of items) {
+  for await (const item of items) {
+    if (mentions && namesOf(item).some(mentions)) mentioned.push(item);
+    else if (others.length < cap) others.push(item);
     // Looking for a name in a long text takes time.
-    if (mentioned.length === cap) return mentioned;
-    (namesOf(item).some(mentions) ? mentioned : others).push(item);
+    if ((mentions ? mentioned : others).length === cap) break;
   }
   return [...mentioned, ...others].slice(0, cap);
 }

@@ -1,7 +1,8 @@
+import { setImmediate } from "node:timers/promises";
 import { createSkillLoader } from "#engine";
 import { localDay, referenceDateOf, type Run, type SourceAttribution } from "#publishing";
 import { summaryOf } from "#records";
-import type { SourceRecord, SqliteStoreImpl } from "#store";
+import type { KnownName, SourceRecord, SqliteStoreImpl } from "#store";
 import type { RecordText } from "../record-text.ts";
 import type { ExtractRequest } from "../request.ts";
 import { textOf } from "../windows/plan.ts";
@@ -33,12 +34,12 @@ export type RunContext = {
   priorSummary: string;
 };
 
-export function runContext(
+export async function runContext(
   store: SqliteStoreImpl,
   run: Run,
   request: ExtractRequest,
   { chunks }: RecordText,
-): RunContext {
+): Promise<RunContext> {
   const source = store.sources.get(run.sourceId);
   const tags = store.tags.listByUsage(MOST_TAGS);
   const conversationDate = referenceDateOf(chunks.map(({ content }) => content));
@@ -48,9 +49,9 @@ export function runContext(
   return {
     system: createSkillLoader().systemFor("extract", profile ? { 用户档案: profile } : undefined),
     blocks: [
-      knownTermsBlock(
+      await knownTermsBlock(
         knownTermsOf(store, run.sourceId),
-        chunks.length > 0 ? mentionsIn(textOf(chunks)) : null,
+        chunks.length > 0 ? await mentionsIn(textOf(chunks)) : null,
       ),
       knownTagsBlock(tags),
       source && !request.session && isUploadedDocument(source)
@@ -105,8 +106,26 @@ function knownTermsOf(store: SqliteStoreImpl, sourceId: string): KnownTerms {
       .listPendingBySource(sourceId, MOST_PENDING, true)
       .map(({ term }) => term)
       .toSorted(compare),
-    entities: store.graph.listNamesFor("entity"),
+    entities: entitiesByName(store),
   };
+}
+
+const ENTITIES_AT_ONCE = 500;
+const LONGEST_TURN_MS = 10;
+
+/** There may be very many, and looking for each takes its time: others get their turn in between. */
+async function* entitiesByName(store: SqliteStoreImpl): AsyncGenerator<KnownName> {
+  let turn = performance.now();
+  let page = store.graph.listEntityNames(ENTITIES_AT_ONCE);
+  while (page.length > 0) {
+    for (const entity of page) {
+      yield entity;
+      if (performance.now() - turn < LONGEST_TURN_MS) continue;
+      await setImmediate();
+      turn = performance.now();
+    }
+    page = store.graph.listEntityNames(ENTITIES_AT_ONCE, page.at(-1));
+  }
 }
 
 function sessionBlock(

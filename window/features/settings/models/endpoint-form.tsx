@@ -1,4 +1,4 @@
-import type { FormEvent } from "react";
+import { useEffect, useRef, type FormEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { Button, Input, Tooltip } from "#window/ui";
 import { addEndpoint, type NewEndpoint } from "./endpoint-changes.ts";
@@ -25,6 +25,9 @@ export function EndpointForm({ draft, onDraft, onAdded, onClose }: EndpointFormP
   const storageBlock = useKeyStorageBlock();
   const block = apiKey ? storageBlock : undefined;
   const isReady = baseUrl !== "" && !block && !isPending;
+  // It opens at the page's end, where its buttons would stay out of sight.
+  const form = useRef<HTMLFormElement>(null);
+  useEffect(() => form.current?.scrollIntoView({ block: "nearest" }), []);
 
   function submit(event: FormEvent): void {
     event.preventDefault();
@@ -33,7 +36,7 @@ export function EndpointForm({ draft, onDraft, onAdded, onClose }: EndpointFormP
   }
 
   return (
-    <form onSubmit={submit} autoComplete="off" className="space-y-2.5 p-4">
+    <form ref={form} onSubmit={submit} autoComplete="off" className="scroll-mb-7 space-y-2.5 p-4">
       <Input
         autoFocus
         aria-label={t("modelAccess.endpointNamePlaceholder")}

@@ -18,6 +18,7 @@ export { useFileChooser } from "./file-chooser.tsx";
 export { FileTypeIcon } from "./file-type-icon.tsx";
 export { DismissIconButton, GhostIconButton, GlassIconButton } from "./icon-buttons.tsx";
 export { InfiniteSentinel } from "./infinite-sentinel.tsx";
+export { keepFocus } from "./keep-focus.ts";
 export { KindDot, type Dimension } from "./kind-dot.tsx";
 export { Mascot, type MascotScene } from "./mascot.tsx";
 export { OfflineBanner } from "./offline-banner.tsx";

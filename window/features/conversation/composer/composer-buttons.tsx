@@ -1,10 +1,6 @@
 import { CornerDownLeft, ListPlus, Paperclip, Square } from "lucide-react";
-import type { MouseEvent } from "react";
 import { useTranslation } from "react-i18next";
-import { Button, Spinner, Tooltip, useFileChooser, type ButtonProps } from "#window/ui";
-
-/** The user goes on typing after a press. */
-const keepFocus = (event: MouseEvent) => event.preventDefault();
+import { Button, keepFocus, Spinner, Tooltip, useFileChooser, type ButtonProps } from "#window/ui";
 
 function IconButton({ label, ...props }: ButtonProps & { label: string }) {
   return (

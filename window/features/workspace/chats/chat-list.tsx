@@ -1,9 +1,9 @@
 import { Plus } from "lucide-react";
-import { useState, type MouseEvent } from "react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { SessionListItem } from "#harness";
 import { formatRelativeDay, isHarnessStarting, useAllAgentSessions } from "#window/lib";
-import { classes, ErrorState, GhostIconButton, InfiniteSentinel } from "#window/ui";
+import { classes, ErrorState, GhostIconButton, InfiniteSentinel, keepFocus } from "#window/ui";
 import { ActivityTag } from "./activity-tag.tsx";
 
 interface ChatListProps {
@@ -13,9 +13,6 @@ interface ChatListProps {
 }
 
 const STEP = 50;
-
-/** The user can write at once in the chat that he opened. */
-const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 interface ChatRowProps {
   chat: SessionListItem;

@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { UPLOAD_ACCEPT } from "#window/lib";
-import { Button, Mascot, StageState, useFileChooser } from "#window/ui";
+import { Button, keepFocus, Mascot, StageState, useFileChooser } from "#window/ui";
 import { useRecords } from "./use-records.ts";
 
 /** What stands behind everything until a chat is opened; it tells a new user how to begin. */
@@ -17,7 +17,7 @@ export function LibraryStage({ onUpload }: { onUpload: (files: File[]) => void }
       action={
         <>
           {input}
-          <Button variant="pill-primary" size="pill-lg" onClick={choose}>
+          <Button variant="pill-primary" size="pill-lg" onMouseDown={keepFocus} onClick={choose}>
             {t("state.uploadFirst")}
           </Button>
         </>

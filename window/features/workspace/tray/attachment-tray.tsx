@@ -1,13 +1,9 @@
 import { Play } from "lucide-react";
-import type { MouseEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { formatBytes } from "#window/lib";
-import { Button, DismissIconButton, FileTypeIcon } from "#window/ui";
+import { Button, DismissIconButton, FileTypeIcon, keepFocus } from "#window/ui";
 import type { StagedAttachment } from "./staged-attachment.ts";
 import type { AttachmentTrayState, TrayMode } from "./use-attachment-tray.ts";
-
-/** The user goes on typing after a click. */
-const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 interface ItemProps {
   item: StagedAttachment;

@@ -39,10 +39,10 @@ async function enterKey(page: Page, key: string): Promise<void> {
   await press(page, "Save");
 }
 
-/** Puts a record into the memory and asks about it. */
-async function feedAndAsk(page: Page): Promise<void> {
-  await dropText(page, "Trip.md", "Lighthouses were built of granite.");
-  await press(page, "Save to memory");
+const TRIP = "Lighthouses were built of granite.";
+
+/** Lets the waiting file become a record, and asks about it. */
+async function readAndAsk(page: Page): Promise<void> {
   await page.getByRole("textbox").press("Enter");
   await page.getByText("1 knowledge · 0 insights · 0 memories").waitFor();
   await ask(page, "What are lighthouses made of?");
@@ -67,7 +67,9 @@ test("a new user gets from a key to an answer out of the memory", async () => {
   await enterKey(page, "sk-right");
   await page.getByRole("radio", { name: /^deepseek-new/ }).click();
   await page.getByRole("button", { name: /deepseek\/deepseek-new/ }).waitFor();
-  await feedAndAsk(page);
+  await dropText(page, "Trip.md", TRIP);
+  await press(page, "Save to memory");
+  await readAndAsk(page);
   expect(vendor.requests.at(-1)).toMatchObject({ key: "sk-right", model: "deepseek-new" });
   const traces = await page.evaluate("JSON.stringify(localStorage) + document.body.innerHTML");
   expect(traces + readFileSync(keys, "latin1")).not.toContain("sk-right");
@@ -102,7 +104,11 @@ test("without a keychain, a vendor of the environment and a server of one's own 
   await page.getByRole("radio", { name: /^local-model/ }).click();
   await page.getByRole("button", { name: /deepseek\/local-model/ }).waitFor();
   await press(page, "Close settings");
-  await feedAndAsk(page);
+  const chooser = page.waitForEvent("filechooser");
+  await press(page, "＋ Upload your first memory");
+  const file = { name: "Trip.md", mimeType: "text/markdown", buffer: Buffer.from(TRIP) };
+  await (await chooser).setFiles(file);
+  await readAndAsk(page);
   expect(vendor.requests.at(-1)).toMatchObject({ key: "sk-environment" });
 
   await press(page, "Settings");

@@ -27,7 +27,9 @@ export function EndpointForm({ draft, onDraft, onAdded, onClose }: EndpointFormP
   const isReady = baseUrl !== "" && !block && !isPending;
   // It opens at the page's end, where its buttons would stay out of sight.
   const form = useRef<HTMLFormElement>(null);
-  useEffect(() => form.current?.scrollIntoView({ block: "nearest" }), []);
+  useEffect(() => {
+    form.current?.scrollIntoView({ block: "nearest" });
+  }, []);
 
   function submit(event: FormEvent): void {
     event.preventDefault();

@@ -11,6 +11,7 @@ import {
 } from "#managing";
 import { buildChunkHit, buildNodeHit, hitContext } from "#reading";
 import { newId, nowIso, openTestStore } from "#store";
+import { remember } from "#test/sample-memory";
 import { generateLibrary } from "./generate-library.ts";
 
 const chunks = Number(process.argv[2] ?? 100_000);
@@ -28,6 +29,15 @@ function measure(name: string, work: () => unknown, runs = 15): void {
   console.log(
     `${name.padEnd(40)} ${median.toFixed(1).padStart(8)} ms, ${longest.toFixed(1)} at most`,
   );
+}
+
+/** The second node takes over everything of the first. */
+function merge(aId: string, bId: string): void {
+  const candidateId = newId("merge");
+  const { kind } = store.graph.getNode(aId)!;
+  const pair = { candidateId, aId, bId, kind, reason: "same_name", status: "pending" } as const;
+  store.merges.propose({ ...pair, createdAt: nowIso(), decidedAt: null });
+  decideMerge(store, candidateId, "confirmed", bId);
 }
 
 try {
@@ -67,19 +77,26 @@ try {
     const other = store.graph
       .listNodes({ assetClass: "entity" })
       .find((node) => node.kind === first!.kind && node.nodeId !== first!.nodeId);
-    const candidateId = newId("merge");
-    store.merges.propose({
-      candidateId,
-      aId: first!.nodeId,
-      bId: other!.nodeId,
-      kind: first!.kind,
-      reason: "same_name",
-      status: "pending",
-      createdAt: nowIso(),
-      decidedAt: null,
-    });
-    decideMerge(store, candidateId, "confirmed");
+    merge(first!.nodeId, other!.nodeId);
   });
+  const [known, ...others] = ["node_a", "node_b", "node_c", "node_d"];
+  for (const memoryId of [known, ...others]) {
+    remember(store, { name: "张三", assetClass: "entity", kind: "person" }, { memoryId });
+  }
+  store.transaction(() => {
+    for (let about = 0; about < 5000; about++) {
+      const name = `张三说的第 ${about} 句话`;
+      const claim = { name, assetClass: "knowledge", kind: "claim" } as const;
+      remember(store, { ...claim, aboutEntityIds: [known] });
+    }
+  });
+  let dropped = known;
+  const mergeOn = () => {
+    const kept = others.shift()!;
+    merge(dropped, kept);
+    dropped = kept;
+  };
+  measure("merge what 5,000 memories are about", mergeOn, others.length);
   measure("redact ten characters", () => {
     const [chunk] = store.chunks.listBySource(random.pick(sourceIds));
     redactSpan(store, { kind: "chunk", id: chunk!.chunkId, start: 10, end: 20 });

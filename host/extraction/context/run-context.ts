@@ -1,9 +1,8 @@
 import { setImmediate } from "node:timers/promises";
 import { createSkillLoader } from "#engine";
 import { localDay, referenceDateOf, type Run, type SourceAttribution } from "#publishing";
-import { summaryOf } from "#records";
+import { summaryOf, type PersistedChunk } from "#records";
 import type { KnownName, SourceRecord, SqliteStoreImpl } from "#store";
-import type { RecordText } from "../record-text.ts";
 import type { ExtractRequest } from "../request.ts";
 import { textOf } from "../windows/plan.ts";
 import { knownTagsBlock, knownTermsBlock, type KnownTerms } from "./known.ts";
@@ -37,8 +36,8 @@ export type RunContext = {
 export async function runContext(
   store: SqliteStoreImpl,
   run: Run,
-  request: ExtractRequest,
-  { chunks }: RecordText,
+  request: Pick<ExtractRequest, "session" | "context">,
+  { chunks }: { chunks: readonly Pick<PersistedChunk, "content">[] },
 ): Promise<RunContext> {
   const source = store.sources.get(run.sourceId);
   const tags = store.tags.listByUsage(MOST_TAGS);

@@ -10,7 +10,7 @@ export type ExtractWindow = {
   chunks: PersistedChunk[];
 };
 
-export function textOf(chunks: readonly PersistedChunk[]): string {
+export function textOf(chunks: readonly Pick<PersistedChunk, "content">[]): string {
   return chunks.map(({ content }) => content).join("");
 }
 

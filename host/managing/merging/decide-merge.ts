@@ -24,7 +24,7 @@ export type MergeResult = {
 
 /**
  * Settles whether two nodes are the same thing. If they are, one takes over everything of the other:
- * `keepId` names it, else it is the second of the pair.
+ * `keepId` names it, else it is the second of the pair, which is the younger one.
  */
 export function decideMerge(
   store: SqliteStoreImpl,

@@ -70,7 +70,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     process.exit(1);
   }
 
-  const shellEnv = loginShellEnv();
+  const shown = Promise.withResolvers<void>();
   // The browser takes longest to start, so everything else is loaded only now, beside it.
   const desktop = await import("#desktop");
   desktop.initLocale(userData, development ? env["KESTRILON_LOCALE"] : undefined);
@@ -86,7 +86,8 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     token: randomBytes(24).toString("hex"),
     version: packageJson.version,
     secureStorage,
-    shellEnv,
+    // Shells can take half a second of a busy processor, and nobody asks before the window stands.
+    shellEnv: shown.promise.then(() => loginShellEnv()),
     fetch,
   };
   const libraries = desktop.createLibraries(program);
@@ -104,6 +105,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
       answers: desktop.bridgeAnswers(program, libraries),
     })
     .catch((error: unknown) => fail("Kestrilon", messageOf(error)));
+  shown.resolve();
   void window.closed.then(quit);
 
   await opened;

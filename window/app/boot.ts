@@ -19,16 +19,16 @@ export async function fetchServerInfo(): Promise<ServerInfo> {
   throw last instanceof Error ? last : new Error(String(last));
 }
 
-/** Asks the host for what every screen needs, then draws: the frame at once, the screens when they are loaded. */
+/** Draws the frame at once, and the screens when they are loaded and the host has told what all of them need. */
 export async function boot(mount: HTMLElement): Promise<void> {
   initTheme();
+  drawFrame(mount);
   const screens = import("./screens.tsx");
   const [info, state, locale] = await Promise.all([
     fetchServerInfo(),
     window.kestrilon.getDesktopState(),
     window.kestrilon.getLocale(),
   ]);
-  drawFrame(mount);
   const { showScreens } = await screens;
   await showScreens(mount, { info, state, locale });
 }

@@ -1,9 +1,8 @@
 import { createHash, randomBytes } from "node:crypto";
-import { createReadStream, closeSync, fsyncSync, openSync, writeFileSync } from "node:fs";
-import { readdirSync, readFileSync, renameSync, rmSync, statSync, unlinkSync } from "node:fs";
+import { createReadStream, readdirSync, readFileSync, statSync, unlinkSync } from "node:fs";
 import { copyFile, open, rename, rm, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve } from "node:path";
-import { config } from "#configuration";
+import { config, replaceFile } from "#configuration";
 import { mkdirPrivate, type SqliteStoreImpl } from "#store";
 import { extensionOf } from "./file-names.ts";
 
@@ -33,32 +32,12 @@ function blobName(sha1: string, filename: string): string {
   return extension ? `${sha1}.${extension}` : sha1;
 }
 
-function temporaryName(path: string): string {
-  return `${path}.${process.pid}.${randomBytes(3).toString("hex")}.tmp`;
-}
-
 /** Keeps an original exactly as it came. A file with its name is complete, even after a power cut. */
 export function saveBlob(bytes: Uint8Array, filename: string): { uri: string; sha1: string } {
   const sha1 = createHash("sha1").update(bytes).digest("hex");
   const uri = blobName(sha1, filename);
   const path = blobPath(uri);
-  if (statSync(path, { throwIfNoEntry: false })?.size === bytes.length) return { uri, sha1 };
-
-  mkdirPrivate(blobFolder());
-  const temporary = temporaryName(path);
-  try {
-    const file = openSync(temporary, "wx", 0o600);
-    try {
-      writeFileSync(file, bytes);
-      fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
-    renameSync(temporary, path);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
-  }
+  if (statSync(path, { throwIfNoEntry: false })?.size !== bytes.length) replaceFile(path, bytes);
   return { uri, sha1 };
 }
 
@@ -83,7 +62,7 @@ export async function saveBlobFile(
   const existing = await stat(path).catch(() => null);
   if (existing?.size !== size) {
     mkdirPrivate(blobFolder());
-    const temporary = temporaryName(path);
+    const temporary = `${path}.${randomBytes(4).toString("hex")}.tmp`;
     try {
       await moveFile(file, temporary);
       const handle = await open(temporary, "r+");

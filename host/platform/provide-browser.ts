@@ -14,6 +14,8 @@ export function provideBrowser(announce: () => void): string | null {
   const run = (...args: string[]) =>
     spawnSync("apt-get", ["-qq", ...args], { env, stdio: "inherit" });
   run("update");
-  run("install", "--yes", "--no-install-recommends", "chromium", "chromium-sandbox");
+  // A bare system has no Chinese letters.
+  const packages = ["chromium", "chromium-sandbox", "fonts-wqy-microhei"];
+  run("install", "--yes", "--no-install-recommends", ...packages);
   return findBrowser();
 }

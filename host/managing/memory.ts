@@ -20,6 +20,15 @@ export function findMemory(
   return row && { kind, id, title: row.title, body: row.body, row };
 }
 
+/** The entities and events that an opinion about the memory concerns. */
+export function subjectMatterOf(
+  memory: Memory,
+): Pick<NodeRecord, "aboutEntityIds" | "sourceEventIds"> {
+  if (memory.kind === "event") return { aboutEntityIds: [], sourceEventIds: [memory.id] };
+  const { aboutEntityIds, sourceEventIds } = memory.row;
+  return { aboutEntityIds, sourceEventIds };
+}
+
 /** What is decided about a memory itself and no contribution says; reproject the memory afterwards. */
 export type Standing = {
   lifecycleStatus?: LifecycleStatus;

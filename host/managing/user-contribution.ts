@@ -5,24 +5,22 @@ import {
   type Assertion,
   type ContributionRecord,
   type EvidenceRecord,
+  type MemoryRef,
   type SqliteStoreImpl,
 } from "#store";
-import type { MemoryKind } from "#vocabulary";
+import type { MemoryKind, SpeakerRole } from "#vocabulary";
 
 /** Evidence that a recorded operation of the user's stands behind a contribution. */
 function uiActionEvidence(
-  memoryKind: MemoryKind,
-  memoryId: string,
-  contribId: string,
+  contribution: MemoryRef & { contribId: string },
   snapshotId: string,
+  speakerRole: SpeakerRole,
   now: string,
 ): EvidenceRecord {
   return {
+    ...contribution,
     evidenceId: newId("ev"),
     kind: "ui_action",
-    memoryKind,
-    memoryId,
-    contribId,
     memoryRevision: 0,
     sourceId: null,
     contentVersion: null,
@@ -30,7 +28,7 @@ function uiActionEvidence(
     span: null,
     quote: null,
     matchStatus: "matched",
-    speakerRole: "user",
+    speakerRole,
     snapshotId,
     status: "active",
     createdAt: now,
@@ -51,13 +49,11 @@ export function insertUserContribution(
   external = false,
 ): ContributionRecord {
   const now = nowIso();
-  const contribId = newId("contrib");
-  const evidence = uiActionEvidence(memoryKind, memoryId, contribId, snapshotId, now);
+  const ids = { memoryKind, memoryId, contribId: newId("contrib") };
+  const evidence = uiActionEvidence(ids, snapshotId, external ? "unknown" : "user", now);
   const seq = store.changes.currentRevision() + 1;
   const contribution: ContributionRecord = {
-    contribId,
-    memoryKind,
-    memoryId,
+    ...ids,
     runId: null,
     windowIdx: null,
     sourceId: null,
@@ -74,7 +70,7 @@ export function insertUserContribution(
     updatedAt: now,
   };
   store.contributions.insert(contribution);
-  store.evidence.insertMany([{ ...evidence, speakerRole: external ? "unknown" : "user" }]);
+  store.evidence.insertMany([evidence]);
   changes.add({ evidenceIds: [evidence.evidenceId] });
   return contribution;
 }

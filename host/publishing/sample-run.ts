@@ -1,6 +1,11 @@
 import { AssetResult } from "#model-results";
-import { sampleChunk, sampleSource, type ChunkRecord, type SourceRecord } from "#store";
-import type { SqliteStoreImpl } from "#store";
+import {
+  sampleChunk,
+  sampleSource,
+  type ChunkRecord,
+  type SourceRecord,
+  type SqliteStoreImpl,
+} from "#store";
 import { createRun, stageWindow, startRun, type Run } from "./index.ts";
 
 /** The text of one window and what a model answers to it, as loosely as models write. */

@@ -2,7 +2,7 @@ import { messages } from "#language";
 import { reproject, type ChangeAccumulator } from "#memory";
 import type { Assertion, SqliteStoreImpl } from "#store";
 import type { AttributionBasis } from "#vocabulary";
-import type { Memory } from "../memory.ts";
+import { subjectMatterOf, type Memory } from "../memory.ts";
 import { managingMessages } from "../texts.ts";
 import { insertUserContribution } from "../user-contribution.ts";
 import type { ReclassificationAudit, Target } from "./reclassification.ts";
@@ -24,13 +24,6 @@ export function adopt(
   const { title, row } = memory;
   const { scope, sensitiveCategories } = row;
   const attributes = { reclassification: audit };
-  const sources =
-    memory.kind === "event"
-      ? { aboutEntityIds: [], sourceEventIds: [memory.id] }
-      : {
-          aboutEntityIds: memory.row.aboutEntityIds,
-          sourceEventIds: memory.row.sourceEventIds,
-        };
   const view: Partial<Assertion> = {
     assetClass: "cognition",
     kind: target.targetKind,
@@ -43,7 +36,7 @@ export function adopt(
     evidenceLevel: "direct",
     scope,
     sensitiveCategories,
-    ...sources,
+    ...subjectMatterOf(memory),
     attributes,
     fields: ["assetClass", "kind"],
   };

@@ -15,7 +15,7 @@ import {
   type ManagementContext,
   type ManagementInput,
 } from "../management.ts";
-import { findMemory, patchAccess, writeStanding, type Memory } from "../memory.ts";
+import { findMemory, patchAccess, subjectMatterOf, writeStanding, type Memory } from "../memory.ts";
 import { snapshot } from "../snapshot.ts";
 import { insertUserContribution } from "../user-contribution.ts";
 import { attitudeMessages } from "./texts.ts";
@@ -129,13 +129,6 @@ function opinionAbout(
   reason: string,
 ): Partial<Assertion> {
   const texts = messages(attitudeMessages);
-  const sources =
-    target.kind === "event"
-      ? { aboutEntityIds: [], sourceEventIds: [target.id] }
-      : {
-          aboutEntityIds: target.row.aboutEntityIds,
-          sourceEventIds: target.row.sourceEventIds,
-        };
   return {
     assetClass: "cognition",
     kind: "opinion",
@@ -144,7 +137,7 @@ function opinionAbout(
     assertedBy: "user",
     stance,
     evidenceLevel: "direct",
-    ...sources,
+    ...subjectMatterOf(target),
     scope: target.row.scope,
     fields: ["name", "description", "stance"],
   };

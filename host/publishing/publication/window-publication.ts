@@ -1,4 +1,4 @@
-import { anchorKeyOf, tighterPolicy } from "#memory";
+import { anchorKeyOf } from "#memory";
 import {
   newId,
   nowIso,
@@ -11,6 +11,7 @@ import {
 } from "#store";
 import type { CallPolicy, MemoryKind } from "#vocabulary";
 import type { StagedQuote, StagedWindow } from "../staging/staged-window.ts";
+import { tighten } from "../tighten.ts";
 import type { Saying } from "./saying.ts";
 import { quotedEvidence } from "./quote-evidence.ts";
 import type { RunPublication } from "./run-publication.ts";
@@ -137,19 +138,8 @@ export class WindowPublication {
   /** Text with a credential in it narrows who may see the memory; nothing widens that again. */
   tighten(memory: MemoryRef, policy: CallPolicy): void {
     if (policy === "normal") return;
-    const { store } = this.run;
-    const { memoryKind, memoryId } = memory;
     this.run.writeRow(memory, this.reason);
-    if (memoryKind === "node") {
-      const callPolicy = tighterPolicy(store.graph.getNode(memoryId)?.callPolicy, policy);
-      store.graph.patchNode(memoryId, { callPolicy });
-    } else if (memoryKind === "event") {
-      const callPolicy = tighterPolicy(store.memory.get(memoryId)?.callPolicy, policy);
-      store.memory.patchEvent(memoryId, { callPolicy });
-    } else {
-      const edge = store.graph.getEdge(memoryId)!;
-      store.graph.writeEdge({ ...edge, callPolicy: tighterPolicy(edge.callPolicy, policy) });
-    }
+    tighten(this.run.store, memory, policy);
     // The memory's history shall tell of it too.
     this.run.touch(memory, this.reason);
   }

@@ -1,8 +1,8 @@
-import { tighterPolicy } from "#memory";
 import type { ContributionRecord, MemoryRef, RunRecord, SqliteStoreImpl } from "#store";
 import type { CallPolicy } from "#vocabulary";
 import { eventKeyOf } from "../publication/event-key.ts";
 import { RunStatements } from "../publication/statements.ts";
+import { tighten } from "../tighten.ts";
 
 /**
  * What the user forgot or marked as sensitive stays so when its record is read again: it passes on to the
@@ -56,11 +56,4 @@ function policyOf(
 ): CallPolicy | undefined {
   const memory = memoryKind === "node" ? store.graph.getNode(memoryId) : store.memory.get(memoryId);
   return memory?.callPolicy;
-}
-
-function tighten(store: SqliteStoreImpl, memory: MemoryRef, policy: CallPolicy): void {
-  const { memoryKind, memoryId } = memory;
-  const callPolicy = tighterPolicy(policyOf(store, memory), policy);
-  if (memoryKind === "node") store.graph.patchNode(memoryId, { callPolicy });
-  else store.memory.patchEvent(memoryId, { callPolicy });
 }

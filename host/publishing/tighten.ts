@@ -1,0 +1,21 @@
+import { tighterPolicy } from "#memory";
+import type { MemoryRef, SqliteStoreImpl } from "#store";
+import type { CallPolicy } from "#vocabulary";
+
+/** Narrows who may see a memory that has its row; a looser policy than it has changes nothing. */
+export function tighten(
+  { graph, memory }: SqliteStoreImpl,
+  { memoryKind, memoryId }: MemoryRef,
+  policy: CallPolicy,
+): void {
+  if (memoryKind === "node") {
+    const callPolicy = tighterPolicy(graph.getNode(memoryId)?.callPolicy, policy);
+    graph.patchNode(memoryId, { callPolicy });
+  } else if (memoryKind === "event") {
+    const callPolicy = tighterPolicy(memory.get(memoryId)?.callPolicy, policy);
+    memory.patchEvent(memoryId, { callPolicy });
+  } else {
+    const edge = graph.getEdge(memoryId)!;
+    graph.writeEdge({ ...edge, callPolicy: tighterPolicy(edge.callPolicy, policy) });
+  }
+}

@@ -3,4 +3,5 @@ export { isObject, parseObject } from "./json-object.ts";
 export { messageOf } from "./message-of.ts";
 export { normalizeForMatch, normalizeForMatch as normalizeName } from "./normal-form.ts";
 export { shorten, sliceText } from "./shorten.ts";
+export { uniqueNames } from "./unique-names.ts";
 export { oneLine } from "./white-space.ts";

@@ -1,5 +1,5 @@
 import type { NodeRecord, SqliteStoreImpl, TagUsage } from "#store";
-import { oneLine, shorten } from "#text";
+import { oneLine, shorten, uniqueNames } from "#text";
 import type { Batch } from "./batch.ts";
 import { mergeCandidates, type TermGroup } from "./term-groups.ts";
 
@@ -63,12 +63,12 @@ function tagLine(tags: readonly TagUsage[], max: number): string {
 
 function groupLines(store: SqliteStoreImpl, nodes: Nodes, { term, entryType, rows }: TermGroup) {
   const nameOf = (id: string | null) => (id === null ? undefined : nodes.get(id)?.name);
-  const scopes = distinct(rows.map(({ scopeDomain }) => scopeDomain));
-  const targets = distinct(rows.map(({ targetNodeId }) => nameOf(targetNodeId)));
-  const meanings = distinct(
+  const scopes = uniqueNames(rows.map(({ scopeDomain }) => scopeDomain));
+  const targets = uniqueNames(rows.map(({ targetNodeId }) => nameOf(targetNodeId)));
+  const meanings = uniqueNames(
     rows.flatMap(({ candidates }) => candidates.map((one) => nameOf(one.nodeId) ?? one.label)),
   );
-  const example = distinct(rows.map(({ exampleSpan }) => exampleSpan))[0];
+  const example = uniqueNames(rows.map(({ exampleSpan }) => exampleSpan))[0];
   const records = recordNames(store, rows);
   const line = [
     `- ${oneLine(term)}(${entryType};提了 ${rows.length} 次${records && `,来自 ${records}`})`,
@@ -92,14 +92,11 @@ function groupLines(store: SqliteStoreImpl, nodes: Nodes, { term, entryType, row
 }
 
 function recordNames(store: SqliteStoreImpl, rows: TermGroup["rows"]): string {
-  const names = rows.map(({ confirmedFrom }) => {
-    const source = confirmedFrom ? store.sources.get(confirmedFrom) : null;
+  const sourceIds = rows.flatMap(({ confirmedFrom }) => confirmedFrom ?? []);
+  const sources = store.sources.getMany(sourceIds);
+  const names = sourceIds.map((sourceId) => {
+    const source = sources.get(sourceId);
     return source?.originalFilename ?? source?.generatedTitle;
   });
-  return distinct(names).slice(0, MAX_RECORDS).join("、");
-}
-
-/** On one line each, in their order, without empty and repeated ones. */
-function distinct(texts: readonly (string | null | undefined)[]): string[] {
-  return [...new Set(texts.map((text) => oneLine(text ?? "")))].filter(Boolean);
+  return uniqueNames(names).slice(0, MAX_RECORDS).join("、");
 }

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isObject } from "#text";
 
 export type JsonSchema = Record<string, unknown>;
 
@@ -55,7 +56,7 @@ export function strictify(node: JsonSchema, optional = false): JsonSchema {
 /** A copy of a JSON value without the keys whose value is null; nulls in lists stay. */
 export function stripNulls(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(stripNulls);
-  if (typeof value !== "object" || value === null) return value;
+  if (!isObject(value)) return value;
   return Object.fromEntries(
     Object.entries(value)
       .filter(([, member]) => member !== null)

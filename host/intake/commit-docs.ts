@@ -2,8 +2,8 @@ import { setImmediate } from "node:timers/promises";
 import type { CleanEngine } from "#api";
 import { engineWaitReason } from "#engine";
 import { sourceTitleOf } from "#reading";
-import { captureNote, createSource, stemOf, type SourceMeta } from "#records";
-import { newId, nowIso, type SourceRecord, type SqliteStoreImpl } from "#store";
+import { createSource, noteCapture, stemOf, type SourceMeta } from "#records";
+import { nowIso, type SourceRecord, type SqliteStoreImpl } from "#store";
 import type { IngestVia } from "#vocabulary";
 import { enqueueRunNow } from "./enqueue-run.ts";
 import { holdRun } from "./held-runs.ts";
@@ -95,16 +95,6 @@ function commitDoc(
     const request = { sourceId, kind: "full", context, engine, extractView } as const;
     const runId = runIds.get(sourceId) ?? enqueueRunNow(store, request, waitReason).runId;
     return { sourceId, title, runId };
-  });
-}
-
-function noteCapture(store: SqliteStoreImpl, source: SourceRecord, ingestVia: IngestVia): void {
-  store.sources.addCapture({
-    captureId: newId("cap"),
-    sourceId: source.sourceId,
-    ingestVia,
-    capturedAt: nowIso(),
-    note: captureNote(source),
   });
 }
 

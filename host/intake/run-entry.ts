@@ -1,13 +1,20 @@
 import { EngineUnavailableError, engineWaitReason } from "#engine";
 import { continuesFromChunks, runExtract, stageContent, type ExtractOutcome } from "#extraction";
 import { messages } from "#language";
-import { failRun, markWaiting, requireRun, runEngine, startRun, type Run } from "#publishing";
+import {
+  failRun,
+  markWaiting,
+  requireRun,
+  runEngine,
+  startRun,
+  type Run,
+  type RunFailKind,
+} from "#publishing";
 import {
   chunkedHashOf,
   pipelineMessages,
   stampFailed,
   zeroTally,
-  type FailKind,
   type IngestTally,
   type TranscriptionStatus,
 } from "#records";
@@ -176,7 +183,7 @@ function recordFailure(
   { store, entry, signal }: Attempt,
   generation: number | undefined,
   error: string,
-  failKind: FailKind | null = null,
+  failKind: RunFailKind | null = null,
 ): void {
   if (signal.reason === LIBRARY_CLOSED) return;
   safely("run failed", () =>

@@ -32,9 +32,9 @@ export {
 export type { ParsedDoc, ParseResult } from "./parse-file.ts";
 export type { FilePreview } from "./preview.ts";
 export {
-  captureNote,
   createSource,
   detectDocFormat,
+  noteCapture,
   type SourceKind,
   type SourceMeta,
 } from "./sources.ts";
@@ -59,7 +59,6 @@ export {
   zeroTally,
   type CliOrigin,
   type ExtractViewStat,
-  type FailKind,
   type IngestTally,
   type SessionCursor,
 } from "./statistics.ts";

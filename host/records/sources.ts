@@ -38,20 +38,13 @@ export type SourceMeta = {
 export function createSource(store: SqliteStoreImpl, meta: SourceMeta): string {
   const [mediaType, ingestVia] = KINDS[meta.kind];
   const originalFilename = meta.filename ?? null;
-  const now = nowIso();
-
   const duplicate = store.sources.findDuplicate(originalFilename, meta.contentHash ?? null);
   if (duplicate) {
-    store.sources.addCapture({
-      captureId: newId("cap"),
-      sourceId: duplicate.sourceId,
-      ingestVia,
-      capturedAt: now,
-      note: captureNote(duplicate),
-    });
+    noteCapture(store, duplicate, ingestVia);
     return duplicate.sourceId;
   }
 
+  const now = nowIso();
   const generatedTitle = meta.title?.trim() || null;
   const source: SourceRecord = {
     sourceId: randomUUID(),
@@ -85,8 +78,23 @@ export function createSource(store: SqliteStoreImpl, meta: SourceMeta): string {
   return source.sourceId;
 }
 
+/** Adds to a record's history that it came again. */
+export function noteCapture(
+  store: SqliteStoreImpl,
+  source: SourceRecord,
+  ingestVia: IngestVia,
+): void {
+  store.sources.addCapture({
+    captureId: newId("cap"),
+    sourceId: source.sourceId,
+    ingestVia,
+    capturedAt: nowIso(),
+    note: captureNote(source),
+  });
+}
+
 /** What a repeated capture of this record says: nothing new, or another attempt. */
-export function captureNote(source: SourceRecord): string {
+function captureNote(source: SourceRecord): string {
   const text = messages(pipelineMessages);
   return source.pipelineStats.extractedAt ? text.duplicateCapture : text.retryCapture;
 }

@@ -1,5 +1,6 @@
-import { shorten, oneLine } from "#text";
+import type { RunFailKind } from "#publishing";
 import { nowIso, type PipelineStats, type SourceRecord, type SqliteStoreImpl } from "#store";
+import { isObject, oneLine, shorten } from "#text";
 
 /** What an extraction brought. */
 export type IngestTally = {
@@ -23,8 +24,6 @@ export type CliOrigin = { kind: "claude-code" | "codex"; cwd: string | null; pat
 
 /** A table of which extraction read only the first rows. */
 export type ExtractViewStat = { kind: "table_head"; rows: number };
-
-export type FailKind = "vision_unsupported" | "quality";
 
 const TALLY_KEYS = [
   "knowledge",
@@ -188,7 +187,7 @@ export function stampFailed(
   store: SqliteStoreImpl,
   sourceId: string,
   message: string,
-  failKind: FailKind | null,
+  failKind: RunFailKind | null,
 ): void {
   patchStats(store, sourceId, () => ({
     lastError: message,
@@ -237,10 +236,6 @@ function withoutMarks(title: string, open: string, close: string): string {
 
 function list(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }
 
 function textOr<Other>(value: unknown, other: Other): string | Other {

@@ -1,7 +1,6 @@
 import type { AssetResult } from "#model-results";
-import { oneLine } from "#text";
+import { oneLine, uniqueNames } from "#text";
 import { mentionedIn, pickKnown, type Mentions } from "./mentions.ts";
-import { uniqueNames } from "./names.ts";
 
 const KNOWN_CONFIRMED_CAP = 60;
 const KNOWN_PENDING_CAP = 40;

@@ -1,5 +1,4 @@
-import { oneLine, shorten } from "#text";
-import { uniqueNames } from "./names.ts";
+import { oneLine, shorten, uniqueNames } from "#text";
 
 const SUMMARY_CAP = 600;
 const RECENT_SUMMARIES = 3;

@@ -1,7 +1,6 @@
 import { failureForLog, type AgentEngine } from "#engine";
-import { shorten } from "#text";
+import { shorten, uniqueNames } from "#text";
 import { z } from "zod";
-import { uniqueNames } from "../context/names.ts";
 
 const OUTPUT_LIMIT = 2000;
 const TITLE_HEAD = 300;

@@ -8,8 +8,8 @@ import {
   writeGeneratedTitle,
 } from "#records";
 import type { SourceRecord } from "#store";
+import { messageOf, uniqueNames } from "#text";
 import { ExtractionFailure, type Attempt } from "../attempt.ts";
-import { uniqueNames } from "../context/names.ts";
 import type { RunContext } from "../context/run-context.ts";
 import type { RecordText } from "../record-text.ts";
 import type { ExtractOutcome } from "../request.ts";
@@ -32,8 +32,7 @@ export function publish({ store, runId }: Attempt, windows: number): void {
   try {
     outcomes = publishRun(store, runId).result;
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
-    throw new ExtractionFailure(messages(pipelineMessages).publishFailed(message));
+    throw new ExtractionFailure(messages(pipelineMessages).publishFailed(messageOf(error)));
   }
   if (outcomes) console.info(`[extract] published run=${runId} windows=${windows}`);
 }

@@ -1,7 +1,7 @@
 import type { AgentEngine } from "#engine";
 import { messages } from "#language";
 import { pipelineMessages } from "#records";
-import { oneLine } from "#text";
+import { messageOf, oneLine } from "#text";
 
 const IMAGE_DESCRIBE_PROMPT = `把这张图片的全部内容写成中文文字,供以后整理记忆时使用。
 1. 先用一句话说明它是什么:照片、截图、白板、文档扫描件、图表、海报等。
@@ -31,7 +31,7 @@ export async function describeImage(
     if (text.trim()) return { ok: true, text };
     return { ok: false, error: texts.noImageDescription, unsupported: false };
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     const unsupported = looksUnsupported(message);
     const say = unsupported ? texts.visionUnsupportedWith : texts.describeFailed;
     return { ok: false, error: say(message), unsupported };

@@ -14,7 +14,7 @@ import {
   normalizeAssetResult,
 } from "#model-results";
 import { pipelineMessages } from "#records";
-import { oneLine, shorten } from "#text";
+import { messageOf, oneLine, shorten } from "#text";
 import { z } from "zod";
 
 /**
@@ -130,7 +130,7 @@ const listed = (names: readonly string[]) => oneLine(names.join("、"));
 function failureOf(error: unknown): CallOutcome & { ok: false } {
   const reason = schemaErrorSummary(error);
   if (reason) return { ok: false, error: reason };
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   const overflow = overflowKindOf(error);
   return {
     ok: false,

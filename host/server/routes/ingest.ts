@@ -11,8 +11,8 @@ import { stageContent } from "#extraction";
 import { enqueueRunNow, getJob, startJob, type IngestQueueEntry } from "#intake";
 import { messages } from "#language";
 import { sourceTitleOf } from "#reading";
-import { captureNote, contentHashOf, createSource, type SourceKind } from "#records";
-import { newId, nowIso, type SqliteStoreImpl } from "#store";
+import { contentHashOf, createSource, noteCapture, type SourceKind } from "#records";
+import { newId, type SqliteStoreImpl } from "#store";
 import { shorten } from "#text";
 import { isOneOf } from "#vocabulary";
 import type { RequestState } from "../authentication.ts";
@@ -104,13 +104,7 @@ async function takeIn(
   const contentHash = await contentHashOf(content);
   const known = store.sources.findDuplicate(filename ?? null, contentHash);
   if (known) {
-    store.sources.addCapture({
-      captureId: newId("cap"),
-      sourceId: known.sourceId,
-      ingestVia,
-      capturedAt: nowIso(),
-      note: captureNote(known),
-    });
+    noteCapture(store, known, ingestVia);
     const isRead = Boolean(known.pipelineStats.extractedAt);
     return { sourceId: known.sourceId, title: sourceTitleOf(known) ?? title, isRead };
   }

@@ -1,3 +1,4 @@
+import { messageOf } from "#text";
 import { boot } from "./boot.ts";
 import "./styles.css";
 
@@ -6,6 +7,5 @@ if (!mount) throw new Error("index.html 缺少 #root 挂载点");
 
 boot(mount).catch((error: unknown) => {
   console.error("[kestrilon] 启动失败:", error);
-  const message = error instanceof Error ? error.message : String(error);
-  mount.textContent = `启动失败 / Failed to start: ${message}`;
+  mount.textContent = `启动失败 / Failed to start: ${messageOf(error)}`;
 });

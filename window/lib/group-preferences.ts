@@ -1,3 +1,4 @@
+import { isObject } from "#text";
 import { membersOf, readStored, useStored, writeStored } from "./stored.ts";
 
 const KEY = "kestrilon.agent.groups";
@@ -18,7 +19,7 @@ const textsOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === "string") : [];
 
 function membersOfType<Value>(value: unknown, type: string): Record<string, Value> {
-  if (typeof value !== "object" || value === null) return {};
+  if (!isObject(value)) return {};
   const kept = Object.entries(value).filter(([, member]) => typeof member === type);
   return Object.fromEntries(kept) as Record<string, Value>;
 }

@@ -1,6 +1,7 @@
 import type { QueryClient } from "@tanstack/react-query";
 import { waitForIngest } from "./ingest.ts";
 import { queryKeys } from "./query-keys.ts";
+import { refreshMemoryViews } from "./source-status.ts";
 import { Store, useStore } from "./store.ts";
 
 /** The status line of every job under way, in the order in which they began. */
@@ -31,23 +32,22 @@ export async function trackIngestJob(
   jobId: string,
   onFinished?: () => void,
 ): Promise<void> {
-  const refresh = (queryKey: string[]) => void queryClient.invalidateQueries({ queryKey });
+  const refreshRecords = () =>
+    void queryClient.invalidateQueries({ queryKey: queryKeys.sourcesRoot() });
   tracked.add(jobId);
   try {
     await waitForIngest(jobId, {
       onTick({ statusText }) {
         setIngestProgress(jobId, statusText);
-        refresh(queryKeys.sourcesRoot());
+        refreshRecords();
       },
     });
   } catch {
     // The server cannot be asked any more: what there is now is shown below.
   }
   setIngestProgress(jobId, null);
-  refresh(queryKeys.sourcesRoot());
-  refresh(queryKeys.graph());
-  refresh(queryKeys.timelineRoot());
-  refresh(queryKeys.dictionaryPending());
+  refreshRecords();
+  refreshMemoryViews(queryClient);
   onFinished?.();
 }
 

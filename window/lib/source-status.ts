@@ -31,13 +31,18 @@ async function fetchStatuses(ids: string[], signal: AbortSignal): Promise<Source
   };
 }
 
+/** Refreshes what newly read records change beside themselves. */
+export function refreshMemoryViews(client: QueryClient): void {
+  const stale = [queryKeys.graph(), queryKeys.timelineRoot(), queryKeys.dictionaryPending()];
+  for (const queryKey of stale) void client.invalidateQueries({ queryKey });
+}
+
 /**
  * Refreshes what newly read records change. The statuses themselves are spared: marking a query
  * stale while it is being answered throws the answer away.
  */
 function refreshAfterReading(client: QueryClient): void {
-  const stale = [queryKeys.graph(), queryKeys.timelineRoot(), queryKeys.dictionaryPending()];
-  for (const queryKey of stale) void client.invalidateQueries({ queryKey });
+  refreshMemoryViews(client);
   void client.invalidateQueries({
     queryKey: queryKeys.sourcesRoot(),
     predicate: ({ queryKey }) => queryKey[1] !== "status",

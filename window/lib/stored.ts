@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { parseObject } from "#text";
 
 const listeners = new Set<() => void>();
 
@@ -34,9 +35,5 @@ export function useStored(key: string): string | null {
 
 /** The members of a stored JSON object; none when the text is anything else. */
 export function membersOf(stored: string | null): Record<string, unknown> {
-  try {
-    return Object(JSON.parse(stored ?? "{}")) as Record<string, unknown>;
-  } catch {
-    return {};
-  }
+  return parseObject(stored ?? "") ?? {};
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "#text";
 import {
   isModelType,
   type Fetch,
@@ -16,8 +17,7 @@ import type { Discovery } from "./vendors.ts";
 
 export interface DynamicOptions {
   catalogId?: string;
-  /** Without it the public catalogue alone adds models. */
-  discovery?: Discovery;
+  discovery: Discovery;
   key: () => Promise<string | undefined>;
   /** The whole public catalogue, null when it can't be had; all vendors share one fetch. */
   catalogue: () => Promise<ModelCatalogue | null>;
@@ -54,7 +54,7 @@ export function withDynamicModels(vendor: Provider, options: DynamicOptions): Pr
     return context.publish({
       update() {
         overlay = restored;
-        listed ||= discovery?.listedOnly === true && restored.length > 0;
+        listed ||= discovery.listedOnly === true && restored.length > 0;
       },
     });
   }
@@ -64,9 +64,9 @@ export function withDynamicModels(vendor: Provider, options: DynamicOptions): Pr
     if (baseline.length === 0) return null;
     const [listing, catalogue] = await Promise.all([
       fetchListing(vendor, options, signal),
-      discovery?.listedOnly ? null : options.catalogue(),
+      discovery.listedOnly ? null : options.catalogue(),
     ]);
-    if (discovery?.listedOnly) return listing && listedMenu(baseline, listing);
+    if (discovery.listedOnly) return listing && listedMenu(baseline, listing);
     if (!catalogue && !listing) return null;
     const described = catalogue && catalogModels(catalogue, options.catalogId ?? vendor.id);
     return computeOverlay(baseline, described, listing);
@@ -88,7 +88,7 @@ export function withDynamicModels(vendor: Provider, options: DynamicOptions): Pr
         persist: { models, checkedAt },
         update() {
           overlay = models;
-          listed ||= discovery?.listedOnly === true;
+          listed ||= discovery.listedOnly === true;
         },
       });
       if (published) refreshedAt = checkedAt;
@@ -102,13 +102,13 @@ async function fetchListing(
   { discovery, key, fetch, log }: DynamicOptions,
   signal: AbortSignal,
 ): Promise<VendorModel[] | null> {
-  const known = discovery && (await key());
+  const known = await key();
   if (!known) return null;
   const url = discovery.url ?? modelsUrl(vendor.getModels()[0]!.baseUrl);
   try {
     return await fetchVendorModels({ protocol: discovery.protocol, url }, known, { signal, fetch });
   } catch (error) {
-    log(`${vendor.id}: ${(error as Error).message}`);
+    log(`${vendor.id}: ${messageOf(error)}`);
     return null;
   }
 }

@@ -1,6 +1,6 @@
 import type { ModelEntry } from "#harness";
 import { messages } from "#language";
-import { getSupportedThinkingLevels, type Model } from "./client.ts";
+import { getSupportedThinkingLevels, type Model, type ModelThinkingLevel } from "./client.ts";
 import { runtimeText } from "./runtime-texts.ts";
 
 /** A model as the window's menus show it. */
@@ -18,7 +18,7 @@ export function modelEntry(model: Model, vendorName: string): ModelEntry {
 }
 
 /** How much a model thinks unless told otherwise; null when it doesn't. */
-export function defaultThinkingLevel(model: Model): string | null {
+export function defaultThinkingLevel(model: Model): ModelThinkingLevel | null {
   if (!model.reasoning) return null;
   const levels = getSupportedThinkingLevels(model);
   return (

@@ -1,6 +1,6 @@
 import { z } from "zod";
-import type { Fetch } from "./client.ts";
 import { isObject } from "#text";
+import type { Fetch } from "./client.ts";
 import type { Discovery } from "./vendors.ts";
 
 const FETCH_TIMEOUT_MS = 8000;

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import type { ModelsStoreEntry } from "./client.ts";
 import { parseObject } from "#text";
+import type { ModelsStoreEntry } from "./client.ts";
 
 /** The last known models of each vendor, so that its menu is complete before the first request. */
 export class FileModelsStore {

@@ -10,6 +10,7 @@ import {
   type ImageInput,
   type ObjectInput,
 } from "#engine";
+import { parseObject } from "#text";
 import { callModel, type CallPolicy, type ModelCall } from "./call-model.ts";
 import {
   getSupportedThinkingLevels,
@@ -18,7 +19,6 @@ import {
   type Context,
   type Model,
 } from "./client.ts";
-import { parseObject } from "#text";
 import type { ProviderErrorInfo } from "./provider-errors.ts";
 import { isRelayModel, relayTraceHeaders } from "./relay.ts";
 

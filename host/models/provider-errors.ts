@@ -1,6 +1,6 @@
 import { defineMessages, messages } from "#language";
-import { isContextOverflow, isRetryableAssistantError, type AssistantMessage } from "./client.ts";
 import { isObject, parseObject } from "#text";
+import { isContextOverflow, isRetryableAssistantError, type AssistantMessage } from "./client.ts";
 
 export const modelErrorText = defineMessages(
   {

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Verifier, VerifyAnswer, VerifyOutcome, VerifyRequest } from "#engine";
-import type { CredentialStore, Fetch } from "./client.ts";
 import { isObject, parseObject } from "#text";
+import type { CredentialStore, Fetch } from "./client.ts";
 import { RELAY_PROVIDER_ID } from "./relay.ts";
 
 const VERIFY_TIMEOUT_MS = 120_000;

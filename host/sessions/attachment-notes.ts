@@ -35,7 +35,6 @@ export function withAttachments(text: string, attachments: readonly ResolvedAtta
 }
 
 function attachmentsNote(attachments: readonly ResolvedAttachment[]): string {
-  if (attachments.length === 0) return "";
   return [
     `[用户随这条消息附上了 ${attachments.length} 个文件,路径如下,需要时可以用文件工具查看]`,
     ...attachments.map(attachmentLine),

@@ -15,9 +15,7 @@ export function callOptions(
   thinking: string | null,
 ): CallOptions {
   const levels = model.reasoning ? getSupportedThinkingLevels(model) : [];
-  const level =
-    levels.find((known) => known === thinking) ??
-    levels.find((known) => known === defaultThinkingLevel(model));
+  const level = levels.find((known) => known === thinking) ?? defaultThinkingLevel(model);
   return {
     sessionId,
     cacheRetention: "short",

@@ -11,7 +11,6 @@ import {
   hasDisplay,
   log,
   loginShellEnv,
-  messageOf,
   provideBrowser,
   showErrorBox,
   stackOf,
@@ -104,7 +103,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
       development,
       answers: desktop.bridgeAnswers(program, libraries),
     })
-    .catch((error: unknown) => fail("Kestrilon", messageOf(error)));
+    .catch((error: Error) => fail("Kestrilon", error.message));
   shown.resolve();
   void window.closed.then(quit);
 

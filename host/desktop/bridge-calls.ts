@@ -14,7 +14,7 @@ function operations(members: object, answers: object): [string, Operation][] {
 }
 
 /** Only the program's own page, not a frame inside it, may call the host. */
-export function trustedSender(sender: BridgeSender | null, pages: AppPages): boolean {
+function trustedSender(sender: BridgeSender | null, pages: AppPages): boolean {
   return sender !== null && sender.isTop && isAppUrl(sender.address, pages);
 }
 

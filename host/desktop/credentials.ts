@@ -9,6 +9,7 @@ import {
   type CredentialStore,
 } from "#models";
 import { KeyLostError, log } from "#platform";
+import { parseObject } from "#text";
 
 export interface GuardedStoreOptions {
   path: string;
@@ -24,7 +25,7 @@ export interface GuardedStoreOptions {
 type Refusal = "unavailable" | "locked";
 
 /** A key was not taken, because it could not have been kept safely. */
-export class SecureStorageError extends Error {
+class SecureStorageError extends Error {
   override name = "SecureStorageError";
   readonly code: string;
 
@@ -135,13 +136,8 @@ function infosOf(keys: Map<string, Credential>): CredentialInfo[] {
 
 /** The keys of a file that an older version wrote in the clear; null for any other file. */
 function plainKeys(content: Buffer): Map<string, Credential> | null {
-  try {
-    const keys: unknown = JSON.parse(content.toString());
-    if (typeof keys !== "object" || keys === null || Array.isArray(keys)) return null;
-    return new Map(Object.entries(keys as Record<string, Credential>));
-  } catch {
-    return null;
-  }
+  const keys = parseObject(content.toString());
+  return keys && new Map(Object.entries(keys as Record<string, Credential>));
 }
 
 /**

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { DesktopState } from "#api";
 import { isDesktopLocale, type DesktopLocale } from "#catalogue";
 import { replaceFile } from "#configuration";
-import { shorten } from "#text";
+import { isObject, parseObject, shorten } from "#text";
 
 const PURPOSES = ["personal", "work", "team"] as const;
 const CLOSE_ACTIONS = ["tray", "quit"] as const;
@@ -16,12 +16,8 @@ function oneOf<Value>(values: readonly Value[], value: unknown): Value | null {
   return values.find((one) => one === value) ?? null;
 }
 
-function record(value: unknown): Record<string, unknown> {
-  return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
-}
-
 function readIdentity(value: unknown): DesktopState["identity"] {
-  const { name, avatar } = record(value);
+  const { name, avatar } = isObject(value) ? value : {};
   return {
     name: typeof name === "string" && name.trim() ? shorten(name.trim(), NAME_MAX) : null,
     avatar:
@@ -37,7 +33,7 @@ function readIdentity(value: unknown): DesktopState["identity"] {
 export function readDesktopState(userData: string): DesktopState {
   let stored: Record<string, unknown> = {};
   try {
-    stored = record(JSON.parse(readFileSync(fileOf(userData), "utf8")));
+    stored = parseObject(readFileSync(fileOf(userData), "utf8")) ?? {};
   } catch {
     // The defaults stand in.
   }

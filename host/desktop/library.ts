@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { setEngineResolver } from "#engine";
 import { defineMessages, messages } from "#language";
-import { log, messageOf, stackOf } from "#platform";
+import { log, stackOf } from "#platform";
 import { startSemanticRetrieval, type SemanticRetrieval } from "#recall";
 import { setImageThumbnailer } from "#records";
 import {
@@ -12,6 +12,7 @@ import {
   type LocalServer,
 } from "#server";
 import type { SqliteStoreImpl } from "#store";
+import { messageOf } from "#text";
 import { createHarness, type Harness } from "./harness.ts";
 import { hostImageThumbnailer } from "./image-thumbnailer.ts";
 import { libraryDirsFor, type LibraryDirs } from "./library-dirs.ts";

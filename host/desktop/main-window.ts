@@ -9,8 +9,8 @@ import {
   type BrowserProcess,
   type RefusedAs,
   log,
-  messageOf,
 } from "#platform";
+import { messageOf } from "#text";
 import { answerCalls } from "./bridge-calls.ts";
 
 const WORDS: Record<RefusedAs, string> = {

@@ -1,4 +1,5 @@
-import { log, messageOf } from "#platform";
+import { log } from "#platform";
+import { messageOf } from "#text";
 
 /** The calls after which the configuration of models may have changed. */
 const MODEL_RPCS = ["credential/set", "credential/delete", "prefs/set"];

@@ -1,6 +1,7 @@
 import { bridge, type SecureStorageStatus } from "#api";
 import type { Cipher } from "#models";
-import { isSealed, log, messageOf, seal, unseal, type AppWindow, type Keychain } from "#platform";
+import { isSealed, log, seal, unseal, type AppWindow, type Keychain } from "#platform";
+import { messageOf } from "#text";
 
 /** So long a missing keychain isn't looked for again. */
 const ABSENT_MS = 3000;

@@ -21,7 +21,7 @@ export interface DevToolsEvents {
   "Target.targetDestroyed": { targetId: string };
 }
 
-export interface TargetInfo {
+interface TargetInfo {
   targetId: string;
   type: string;
   url: string;

@@ -2,7 +2,7 @@ export { externalTarget, isAppUrl, type AppPages } from "./app-pages.ts";
 export { hasDisplay, showErrorBox } from "./error-box.ts";
 export { hardenTree } from "./harden-tree.ts";
 export { systemKeychain, type Keychain } from "./keychain.ts";
-export { log, messageOf, stackOf } from "./log.ts";
+export { log, stackOf } from "./log.ts";
 export { loginShellEnv, type Environment } from "./login-shell.ts";
 export { openExternal } from "./open-external.ts";
 export { openWindow, type AppWindow, type WindowOptions } from "./open-window.ts";

@@ -3,11 +3,7 @@ export function log(message: string): void {
   console.log(`[kestrilon] ${message}`);
 }
 
-/** What a failure says in the log and in message boxes. */
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
-
+/** What a developer needs to know of a failure. */
 export function stackOf(error: unknown): string {
-  return (error instanceof Error && error.stack) || messageOf(error);
+  return (error instanceof Error && error.stack) || String(error);
 }

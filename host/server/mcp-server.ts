@@ -1,7 +1,7 @@
 import { createMcpHandler, McpServer } from "@modelcontextprotocol/server";
 import { MEMORY_TOOL_NAMES, MEMORY_TOOLS, type MemoryToolContract } from "#memory-tools";
-import { callMemoryTool, ToolDeniedError, type MemoryToolContext } from "#tools";
 import { messageOf } from "#text";
+import { callMemoryTool, ToolDeniedError, type MemoryToolContext } from "#tools";
 
 type Caller = Pick<MemoryToolContext, "userId" | "store" | "session">;
 

@@ -1,7 +1,7 @@
 import type { RejectInferenceResult } from "#api";
 import { reproject, withMemoryTx, type ChangeAccumulator } from "#memory";
 import { nowIso, type SqliteStoreImpl } from "#store";
-import { normalizeScope } from "#vocabulary";
+import { isOneOf, normalizeScope } from "#vocabulary";
 import { graphLinkOf } from "./graph-link.ts";
 
 const LIVE = ["active", "provisional"] as const;
@@ -56,7 +56,7 @@ export function retireContributions(
   changes: ChangeAccumulator,
 ): string[] {
   const live = contribIds.filter((contribId) =>
-    LIVE.some((status) => status === store.contributions.get(contribId)?.status),
+    isOneOf(LIVE, store.contributions.get(contribId)?.status),
   );
   for (const contribId of live) {
     const evidenceIds = store.evidence.listByContrib(contribId).map(({ evidenceId }) => evidenceId);

@@ -3,9 +3,9 @@ import { projectClaims, statementOf, type ProjectedClaim } from "#memory";
 import { canApplyAttributionToSource } from "#publishing";
 import { sourceTitleOf } from "#reading";
 import type { ContributionRecord, EvidenceRecord, SourceRecord, SqliteStoreImpl } from "#store";
+import { isObject } from "#text";
 import { inferenceInfoOf } from "#topics";
 import { opinionStateOf } from "#vocabulary";
-import { isObject } from "#text";
 
 export type ClaimsAndEvidence = { claims: ClaimItem[]; evidence: EvidenceItem[] };
 

@@ -1,11 +1,12 @@
 import { setImmediate } from "node:timers/promises";
+import type { MemberRef } from "#reading";
 import { nowIso, sha256, type CachedEmbedding, type SqliteStoreImpl } from "#store";
 import type { LocalEmbedder } from "./embedder.ts";
 import { EMBEDDING_DIMENSIONS, EMBEDDING_MODEL_ID, EMBEDDING_REVISION } from "./model.ts";
 
 /** A node or event whose text is to be compared with others. */
 export type MemberText = {
-  ref: { kind: "node" | "event"; id: string };
+  ref: MemberRef;
   text: string;
   /** Of what the text was made from, and of the rules by which it was chosen. */
   contentVersion: string;

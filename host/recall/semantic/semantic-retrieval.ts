@@ -1,6 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import { onMemoryChanged, onMemoryCleared } from "#memory";
 import type { SqliteStoreImpl } from "#store";
+import { messageOf } from "#text";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "../request.ts";
 import { findSimilar } from "./find-similar.ts";
 import { indexMemory } from "./index-memory.ts";
@@ -161,8 +162,7 @@ export class SemanticRetrieval {
       if (this.#isClosed) return;
       this.#hasFailed = true;
       this.#work.startOver();
-      const reason = error instanceof Error ? error.message : "unknown_error";
-      console.warn("[retrieval] indexing unavailable:", reason);
+      console.warn("[retrieval] indexing unavailable:", messageOf(error));
     } finally {
       this.#job = undefined;
     }

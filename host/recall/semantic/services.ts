@@ -1,4 +1,5 @@
 import type { SqliteStoreImpl } from "#store";
+import { messageOf } from "#text";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "../request.ts";
 import { SemanticRetrieval, type RetrievalOptions } from "./semantic-retrieval.ts";
 
@@ -27,7 +28,7 @@ export async function searchSemanticRecall(
     const answer = await services.get(environment.store)?.search(environment, request, signal);
     if (answer) return answer;
   } catch (error) {
-    console.warn("[retrieval] search failed:", error instanceof Error ? error.message : "");
+    console.warn("[retrieval] search failed:", messageOf(error));
   }
   return { searched: false, status: "unavailable", candidates: [] };
 }

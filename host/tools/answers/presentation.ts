@@ -1,6 +1,7 @@
 import { withMemoryTx, type MemoryTxResult } from "#memory";
 import { managementContext, type ManagementInput } from "#managing";
 import type { SqliteStoreImpl } from "#store";
+import { isObject } from "#text";
 
 /** Why an event stands out: an answer cited it, a memory was made from it, or the user marked it. */
 type ValueSignal = "cited" | "linked" | "marked" | "used";
@@ -21,17 +22,17 @@ export function memoryPresentations(store: SqliteStoreImpl): Map<string, Present
   };
   for (const eventId of store.graph.sourceEventIds()) add(eventId, "linked");
   for (const [key, value] of store.settings.withPrefix(MARK_PREFIX)) {
-    if (fieldsOf(value).marked === true) add(key.slice(MARK_PREFIX.length), "marked");
+    if (isObject(value) && value.marked === true) add(key.slice(MARK_PREFIX.length), "marked");
   }
   for (const value of store.settings.withPrefix(USAGE_PREFIX).values()) {
-    const { eventId, signal } = fieldsOf(value);
-    if (typeof eventId !== "string") continue;
+    if (!isObject(value) || typeof value.eventId !== "string") continue;
+    const { eventId, signal } = value;
     if (signal === "cited" || signal === "used") add(eventId, signal);
   }
   const shown = store.memory.activeIdsAmong([...signals.keys()]);
   return new Map(
     shown.map((eventId) => {
-      const valueSignals = [...signals.get(eventId)!].toSorted((a, b) => (a < b ? -1 : 1));
+      const valueSignals = [...signals.get(eventId)!].toSorted();
       return [eventId, { presentation: "node", valueSignals }];
     }),
   );
@@ -51,8 +52,4 @@ export function markMemoryMaterial(
     changes.add({ eventIds: [eventId] });
     return { eventId, marked };
   });
-}
-
-function fieldsOf(value: unknown): Record<string, unknown> {
-  return typeof value === "object" && value !== null ? { ...value } : {};
 }

@@ -93,5 +93,5 @@ function previewOf(
 }
 
 function distinct(sourceIds: readonly string[]): string[] {
-  return [...new Set(sourceIds)].toSorted((a, b) => (a < b ? -1 : 1));
+  return [...new Set(sourceIds)].toSorted();
 }

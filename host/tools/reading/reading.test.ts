@@ -80,9 +80,12 @@ async function counts(context: MemoryToolContext) {
 
 test("domains are counted by what the reader may see", async () => {
   const store = openTestStore();
-  for (const [name, domain] of Object.entries({ 窑: "陶艺", 釉: "陶艺", 砖: "", 瓦: "建筑" })) {
+  for (const [name, domain] of Object.entries({ 窑: "陶艺", 釉: "陶艺", 砖: "" })) {
     add(store, name, { domain });
   }
+  // Of domains of one size the one that changed last comes first.
+  const tile = add(store, "瓦", { domain: "建筑" });
+  store.graph.touch([tile.memoryId], "2100-01-01T00:00:00.000Z");
   const secret = add(store, "病历", { domain: "陶艺", sensitiveCategories: ["health"] });
   const hidden = add(store, "旧事", { domain: "往事" });
   store.graph.patchNode(hidden.memoryId, { visibility: "hidden" });

@@ -1,4 +1,4 @@
-import { i18n } from "#window/lib";
+import { formatDate, i18n } from "#window/lib";
 
 /** The platform's name for a picture on the clipboard, which says nothing. */
 const isUnnamedImage = ({ type, name }: File) =>
@@ -7,7 +7,7 @@ const isUnnamedImage = ({ type, name }: File) =>
 const digits = (value: number) => String(value).padStart(2, "0");
 
 function screenshotName({ name, type }: File, time: Date): string {
-  const day = [time.getFullYear(), digits(time.getMonth() + 1), digits(time.getDate())].join("-");
+  const day = formatDate(time.toISOString());
   const clock = [time.getHours(), time.getMinutes(), time.getSeconds()].map(digits).join(".");
   const extension = name.includes(".")
     ? name.slice(name.lastIndexOf("."))

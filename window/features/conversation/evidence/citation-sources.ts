@@ -1,13 +1,7 @@
 import type { ToolItem } from "#harness";
+import { isObject } from "#text";
 import type { WebLinks } from "#window/markdown";
-import {
-  hasResult,
-  isFields,
-  listIn,
-  parseToolOutput,
-  textIn,
-  type Fields,
-} from "./tool-output.ts";
+import { hasResult, listIn, parseToolOutput, textIn, type Fields } from "./tool-output.ts";
 import type { EvidenceRef } from "./turn-evidence.ts";
 
 export interface MemorySource {
@@ -37,8 +31,8 @@ export const domainOf = (url: string) => new URL(url).hostname.replace(/^www\./,
 function webPagesOf(item: ToolItem): unknown[] {
   if (!hasResult(item)) return [];
   const { output } = item;
-  const structured = isFields(output) && output["structuredContent"];
-  const data = isFields(structured) ? structured : parseToolOutput(output).data;
+  const structured = isObject(output) && output["structuredContent"];
+  const data = isObject(structured) ? structured : parseToolOutput(output).data;
   if (!data) return [];
   const results = listIn(data["results"]);
   switch (item.name) {
@@ -48,7 +42,7 @@ function webPagesOf(item: ToolItem): unknown[] {
     }
     case "WebSearch":
       return results.flatMap((result) =>
-        isFields(result) && typeof result["tool_use_id"] === "string"
+        isObject(result) && typeof result["tool_use_id"] === "string"
           ? listIn(result["content"])
           : [],
       );
@@ -94,7 +88,7 @@ export function citationSources(
 ): Map<string, CitationSource> {
   const sources = new Map<string, CitationSource>();
   for (const [id, ref] of refs) sources.set(id, { kind: "memory", id, ref });
-  for (const page of tools.flatMap(webPagesOf)) if (isFields(page)) addPage(sources, page);
+  for (const page of tools.flatMap(webPagesOf)) if (isObject(page)) addPage(sources, page);
   return sources;
 }
 

@@ -1,9 +1,7 @@
 import type { ToolItem } from "#harness";
+import { isObject, parseObject } from "#text";
 
 export type Fields = Record<string, unknown>;
-
-export const isFields = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** The value when it is a text that says something. */
 export const textIn = (value: unknown): string | undefined =>
@@ -20,7 +18,7 @@ export const hasResult = ({ status, isError }: ToolItem) => status === "done" &&
 
 function textOf(blocks: unknown[]): string | undefined {
   const texts = blocks.flatMap((block) =>
-    isFields(block) && typeof block["text"] === "string" ? [block["text"]] : [],
+    isObject(block) && typeof block["text"] === "string" ? [block["text"]] : [],
   );
   return texts.length ? texts.join("\n") : undefined;
 }
@@ -30,17 +28,13 @@ export function parseToolOutput(output: unknown): { data?: Fields; text?: string
   let text: string | undefined;
   if (typeof output === "string") text = output;
   else if (Array.isArray(output)) text = textOf(output);
-  else if (!isFields(output)) return {};
+  else if (!isObject(output)) return {};
   else if (Array.isArray(output["content"])) text = textOf(output["content"]);
   else {
     const { structuredContent } = output;
-    return { data: isFields(structuredContent) ? structuredContent : output };
+    return { data: isObject(structuredContent) ? structuredContent : output };
   }
   if (text === undefined) return {};
-  try {
-    const data: unknown = JSON.parse(text);
-    return isFields(data) ? { data, text } : { text };
-  } catch {
-    return { text };
-  }
+  const data = parseObject(text);
+  return data ? { data, text } : { text };
 }

@@ -1,8 +1,8 @@
 import type { ToolItem, TranscriptItem } from "#harness";
+import { isObject } from "#text";
 import { i18n } from "#window/lib";
 import {
   hasResult,
-  isFields,
   listIn,
   parseToolOutput,
   textIn,
@@ -58,8 +58,10 @@ function add<Value>(
 }
 
 /** A later copy counts only when it tells that the original was deleted; it then takes the first one's place. */
-function addRef(refs: TurnEvidence["refs"], ref: EvidenceRef): void {
-  if (!refs.has(ref.evidenceId) || ref.sourceDeleted) refs.set(ref.evidenceId, ref);
+function addRef(refs: TurnEvidence["refs"], ref: EvidenceRef): boolean {
+  const counts = !refs.has(ref.evidenceId) || ref.sourceDeleted;
+  if (counts) refs.set(ref.evidenceId, ref);
+  return counts;
 }
 
 function addSource({ sources }: TurnEvidence, sourceId: unknown, title: unknown): void {
@@ -77,7 +79,7 @@ function spanIn(value: unknown): [number, number] | undefined {
 
 function addRefs(evidence: TurnEvidence, list: unknown, owner: EvidenceOwner): void {
   for (const item of listIn(list)) {
-    const evidenceId = isFields(item) && textIn(item["evidenceId"]);
+    const evidenceId = isObject(item) && textIn(item["evidenceId"]);
     if (!evidenceId) continue;
     const { kind, contentVersion } = item;
     const quote = textIn(item["quote"]);
@@ -96,14 +98,12 @@ function addRefs(evidence: TurnEvidence, list: unknown, owner: EvidenceOwner): v
       contentVersion: typeof contentVersion === "number" ? contentVersion : undefined,
       owner,
     };
-    if (evidence.refs.has(evidenceId) && !ref.sourceDeleted) continue;
-    addRef(evidence.refs, ref);
-    addSource(evidence, ref.sourceId, ref.sourceTitle);
+    if (addRef(evidence.refs, ref)) addSource(evidence, ref.sourceId, ref.sourceTitle);
   }
 }
 
 function addNode(evidence: TurnEvidence, view: unknown): void {
-  if (!isFields(view)) return;
+  if (!isObject(view)) return;
   const id = textIn(view["nodeId"]) ?? textIn(view["id"]);
   if (!id) return;
   add(evidence.nodes, id, (nodeId) => ({
@@ -115,7 +115,7 @@ function addNode(evidence: TurnEvidence, view: unknown): void {
 }
 
 function addEvent(evidence: TurnEvidence, view: unknown): void {
-  if (!isFields(view)) return;
+  if (!isObject(view)) return;
   const id = textIn(view["eventId"]) ?? textIn(view["id"]);
   if (!id) return;
   add(evidence.events, id, (eventId) => ({
@@ -127,7 +127,7 @@ function addEvent(evidence: TurnEvidence, view: unknown): void {
 }
 
 function addHit(evidence: TurnEvidence, hit: unknown): void {
-  if (!isFields(hit)) return;
+  if (!isObject(hit)) return;
   if (hit["type"] === "node") addNode(evidence, hit);
   if (hit["type"] === "event") addEvent(evidence, hit);
   if (hit["type"] === "chunk") addSource(evidence, hit["sourceId"], hit["sourceTitle"]);

@@ -2,7 +2,7 @@ import { Play } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { formatBytes } from "#window/lib";
 import { Button, DismissIconButton, FileTypeIcon, keepFocus } from "#window/ui";
-import type { StagedAttachment } from "./staged-attachment.ts";
+import { hasPicture, type StagedAttachment } from "./staged-attachment.ts";
 import type { AttachmentTrayState, TrayMode } from "./use-attachment-tray.ts";
 
 interface ItemProps {
@@ -56,18 +56,17 @@ function MediaThumb({ item: { name, kind, previewUrl }, onRemove }: ItemProps) {
 }
 
 const modes = [
-  ["reference", "upload.modeReference", "upload.modeReferenceHint"],
-  ["memory", "upload.modeMemory", "upload.modeMemoryHint"],
-] as const satisfies [TrayMode, string, string][];
-
-const isMedia = ({ kind }: StagedAttachment) => kind === "image" || kind === "video";
+  ["reference", "upload.modeReference"],
+  ["memory", "upload.modeMemory"],
+] as const satisfies [TrayMode, string][];
 
 /** The waiting files, and whether they go to the agent or into the memory. */
 export function AttachmentTray({ tray }: { tray: AttachmentTrayState }) {
   const { t } = useTranslation("upload");
   const { items, mode, setMode, remove } = tray;
-  const files = items.filter((item) => !isMedia(item));
-  const media = items.filter(isMedia);
+  const files = items.filter(({ kind }) => !hasPicture(kind));
+  const media = items.filter(({ kind }) => hasPicture(kind));
+  const hint = t(mode === "memory" ? "upload.modeMemoryHint" : "upload.modeReferenceHint");
   return (
     <div className="flex flex-col gap-2.5 px-4 pt-3">
       <div className="flex items-center gap-1.5 text-[11px] text-hint">
@@ -84,14 +83,9 @@ export function AttachmentTray({ tray }: { tray: AttachmentTrayState }) {
             {t(label)}
           </Button>
         ))}
-        {modes.map(
-          ([value, , hint]) =>
-            mode === value && (
-              <span key={value} className="ml-1 min-w-0 flex-1 truncate" title={t(hint)}>
-                {t(hint)}
-              </span>
-            ),
-        )}
+        <span className="ml-1 min-w-0 flex-1 truncate" title={hint}>
+          {hint}
+        </span>
         <span className="shrink-0 tabular-nums">
           {t("upload.itemCount", { count: items.length })}
         </span>

@@ -18,7 +18,7 @@ export type StagedAttachment = {
 
 let staged = 0;
 const nextId = () => `staged-${++staged}`;
-const hasPicture = (kind: AttachmentKind) => kind === "image" || kind === "video";
+export const hasPicture = (kind: AttachmentKind) => kind === "image" || kind === "video";
 
 export function stageFile(file: File): StagedAttachment {
   const { name, size, type: mime } = file;

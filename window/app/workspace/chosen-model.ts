@@ -14,7 +14,7 @@ const isLoopback = (address: string) =>
   /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(address).hostname);
 
 /** Whether a model of the program's own agent answers from this computer, internet or not. */
-export function isOnThisComputer(
+function isOnThisComputer(
   { provider, model }: Pick<ChosenModel, "provider" | "model">,
   defaultModel: string | null,
   endpoints: ModelPrefs["endpoints"],

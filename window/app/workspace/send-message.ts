@@ -28,7 +28,7 @@ function nextSnapshot(sessionId: string): Promise<Snapshot | null> {
 }
 
 /** Whether a message sent at `since` has reached the chat. */
-export function holdsMessage(
+function holdsMessage(
   { transcript, run }: Pick<Snapshot, "transcript" | "run">,
   { text, attachmentIds }: Pick<Message, "text" | "attachmentIds">,
   since: number,

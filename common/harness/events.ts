@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isObject } from "#text";
 import { ApprovalDecision, ApprovalRequest } from "./approvals.ts";
 import { Attachment } from "./attachments.ts";
 import {
@@ -258,7 +259,7 @@ const isExtType = (type: unknown) => typeof type === "string" && type.startsWith
  * Throws the validator's error.
  */
 export function parseStoredEventBody(raw: unknown): EventBody {
-  const type = typeof raw === "object" && raw !== null && "type" in raw ? raw.type : undefined;
+  const type = isObject(raw) ? raw.type : undefined;
   return isExtType(type) ? ExtEventBody.parse(raw) : KnownEventBody.parse(raw);
 }
 

@@ -1,3 +1,4 @@
+import { isObject, parseObject } from "#text";
 import type { ModelFailureKind } from "./notices.ts";
 
 export interface ModelErrorInfo {
@@ -66,8 +67,7 @@ function gather(failure: unknown): Evidence {
     if (value === null || value === undefined || depth > MAX_DEPTH || seen.has(value)) return;
     seen.add(value);
     if (typeof value === "string") walkText(value, depth);
-    else if (typeof value === "object" && !Array.isArray(value))
-      walkObject(value as Record<string, unknown>, depth);
+    else if (isObject(value)) walkObject(value, depth);
   }
 
   function walkText(text: string, depth: number): void {
@@ -81,7 +81,7 @@ function gather(failure: unknown): Evidence {
     }
     const start = text.indexOf("{");
     const end = text.lastIndexOf("}");
-    if (start >= 0 && end > start) walk(jsonOf(text.slice(start, end + 1)), depth + 1);
+    if (start >= 0 && end > start) walk(parseObject(text.slice(start, end + 1)), depth + 1);
   }
 
   function walkObject(object: Record<string, unknown>, depth: number): void {
@@ -105,14 +105,6 @@ function gather(failure: unknown): Evidence {
 
   walk(failure, 0);
   return found;
-}
-
-function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 const CONTEXT =

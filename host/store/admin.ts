@@ -97,8 +97,11 @@ export class SqliteAdminStore {
   }
 
   previewSourceDeletion(sourceIds: string[]): SourceDeletionImpact {
+    return this.#impactOn(this.memoriesTouching(sourceIds), sourceIds);
+  }
+
+  #impactOn(touched: MemorySources[], sourceIds: string[]): SourceDeletionImpact {
     const given = new Set(sourceIds);
-    const touched = this.memoriesTouching(sourceIds);
     const idsOf = (kind: MemoryRef["memoryKind"], exclusive: boolean) =>
       touched
         .filter((memory) => memory.memoryKind === kind)
@@ -124,9 +127,9 @@ export class SqliteAdminStore {
     mode: DeletionMode,
   ): SourceDeletionImpact & { reproject: MemoryRef[] } {
     return this.#db.transaction(() => {
-      const impact = this.previewSourceDeletion(sourceIds);
-      if (sourceIds.length === 0) return { ...impact, reproject: [] };
       const touched = this.memoriesTouching(sourceIds);
+      const impact = this.#impactOn(touched, sourceIds);
+      if (sourceIds.length === 0) return { ...impact, reproject: [] };
       this.#removeSources(sourceIds, mode === "source_only");
 
       const nodes = mode === "source_only" ? [] : [...impact.exclusiveNodes];

@@ -10,6 +10,12 @@ export function parseJson<T>(raw: SqlValue | undefined, fallback: T): T {
   }
 }
 
+/** The same for a list; any other value reads as an empty one. */
+export function parseList(raw: SqlValue | undefined): unknown[] {
+  const value = parseJson<unknown>(raw, []);
+  return Array.isArray(value) ? value : [];
+}
+
 export function toJson(value: unknown): string {
   return JSON.stringify(value) ?? "null";
 }

@@ -4,6 +4,7 @@ import type { SqlDatabase } from "./driver.ts";
 import { nowIso } from "./ids.ts";
 import { changeQuotes } from "./stored-quotes.ts";
 import { holdsQuotes } from "./schema-check.ts";
+import { HAS_PREFIX } from "./settings.ts";
 
 /** Stands for every quotation of a deleted record. Readers know it by the text "source_deleted" inside. */
 export const DELETED_SOURCE_QUOTE = "■■■（原文已删 · source_deleted）";
@@ -67,9 +68,7 @@ export function detachDeletedSources(
      WHERE confirmed_from IN ${LISTED}`,
   ).run(sources);
   db.prepare(`DELETE FROM graph_events WHERE source_id IN ${LISTED}`).run(sources);
-  const forgetAttribution = db.prepare(
-    "DELETE FROM settings WHERE key >= @prefix AND key < @prefix || char(0x10FFFF)",
-  );
+  const forgetAttribution = db.prepare(`DELETE FROM settings WHERE ${HAS_PREFIX}`);
   for (const id of sourceIds) forgetAttribution.run({ prefix: `source-attribution:${id}:` });
 }
 

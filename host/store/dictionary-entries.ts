@@ -1,6 +1,6 @@
-import { normalizeForMatch } from "#text";
+import { isObject, normalizeForMatch } from "#text";
 import type { DictionaryEntryType, DictionaryReferentKind, DictionaryStatus } from "#vocabulary";
-import { parseJson, toJson } from "./columns.ts";
+import { parseList, toJson } from "./columns.ts";
 import type { SqlValue } from "./driver.ts";
 import { orElse, plain, recordTable } from "./record-table.ts";
 
@@ -123,9 +123,9 @@ function meaningOf({ nodeId, label }: DictionaryCandidate): string {
 // The two columns may hold anything: they are read piece by piece, and what makes no sense is left out.
 
 function readCandidates(stored: SqlValue): DictionaryCandidate[] {
-  return list(stored).flatMap((element) => {
-    if (typeof element !== "object" || element === null) return [];
-    const { label, nodeId, reason, sourceIds } = element as Record<string, unknown>;
+  return parseList(stored).flatMap((element) => {
+    if (!isObject(element)) return [];
+    const { label, nodeId, reason, sourceIds } = element;
     const name = text(label).trim();
     const sources = texts(sourceIds);
     if (name === "") return [];
@@ -139,12 +139,7 @@ function readCandidates(stored: SqlValue): DictionaryCandidate[] {
 }
 
 function readAliases(stored: SqlValue): string[] {
-  return texts(list(stored).map((alias) => text(alias).trim()));
-}
-
-function list(stored: SqlValue): unknown[] {
-  const value = parseJson<unknown>(stored, []);
-  return Array.isArray(value) ? value : [];
+  return texts(parseList(stored).map((alias) => text(alias).trim()));
 }
 
 function text(value: unknown): string {

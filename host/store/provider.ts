@@ -2,6 +2,7 @@ import { existsSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { config } from "#configuration";
 import type { SqlDatabase } from "./driver.ts";
+import { nowIso } from "./ids.ts";
 import { checkpoint, openDb, SchemaIncompatibleError, storedVersion } from "./open.ts";
 import { libraryFiles, mkdirPrivate } from "./private-files.ts";
 import { createSqliteStore, type SqliteStoreImpl } from "./store.ts";
@@ -61,7 +62,7 @@ export class SqliteStoreProvider {
     const dbPath = dbPathFor(userId);
     this.#release(dbPath);
     if (!existsSync(dbPath)) return { backup: null, dbPath };
-    const time = new Date().toISOString().replaceAll(/[:.]/g, "-");
+    const time = nowIso().replaceAll(/[:.]/g, "-");
     const backup = `${dbPath}.v${readableVersion(dbPath) ?? "unknown"}.${time}.bak`;
     const targets = libraryFiles(backup);
     libraryFiles(dbPath).forEach((file, i) => {

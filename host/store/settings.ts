@@ -2,6 +2,9 @@ import { parseJson, toJson } from "./columns.ts";
 import type { SqlDatabase, SqlStatement } from "./driver.ts";
 import { nowIso } from "./ids.ts";
 
+/** Holds for the settings whose key begins with `@prefix`. */
+export const HAS_PREFIX = "key >= @prefix AND key < @prefix || char(0x10FFFF)";
+
 type SettingRow = { key: string; value: string };
 
 /** Settings and small states of many features: one JSON value per key, each feature under its own prefix. */
@@ -19,9 +22,7 @@ export class SqliteSettingsStore {
       ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`);
     this.#delete = db.prepare("DELETE FROM settings WHERE key = ?");
     this.#all = db.prepare("SELECT key, value FROM settings");
-    this.#range = db.prepare(
-      "SELECT key, value FROM settings WHERE key >= @prefix AND key < @prefix || char(0x10FFFF) ORDER BY key",
-    );
+    this.#range = db.prepare(`SELECT key, value FROM settings WHERE ${HAS_PREFIX} ORDER BY key`);
   }
 
   /** Null when the key is missing. */

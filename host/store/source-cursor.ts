@@ -1,3 +1,5 @@
+import { parseList } from "./columns.ts";
+
 const PREFIX = "v1:";
 
 /** Where a list of records, newest first, goes on: after this capture time and, in case of a tie, this id. */
@@ -8,20 +10,11 @@ export function encodeSourceCursor(capturedAt: string, sourceId: string): string
 /** A text without the prefix is a bare capture time, as older clients send it. */
 export function decodeSourceCursor(cursor: string): { at: string; id?: string } {
   if (!cursor.startsWith(PREFIX)) return { at: cursor };
-  const [at, id, ...more] = listIn(
+  const [at, id, ...more] = parseList(
     Buffer.from(cursor.slice(PREFIX.length), "base64url").toString(),
   );
   if (!isFilled(at) || !isFilled(id) || more.length > 0) throw new Error("Invalid source cursor");
   return { at, id };
-}
-
-function listIn(json: string): unknown[] {
-  try {
-    const value: unknown = JSON.parse(json);
-    return Array.isArray(value) ? value : [];
-  } catch {
-    return [];
-  }
 }
 
 function isFilled(value: unknown): value is string {

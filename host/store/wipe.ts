@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { SqlDatabase } from "./driver.ts";
 import { createFullTextTables, fullTextTables } from "./schema-search.ts";
+import { HAS_PREFIX } from "./settings.ts";
 
 /** Every other table holds memories. */
 const KEPT_TABLES = "('meta', 'settings')";
@@ -25,9 +26,7 @@ export function wipeTables(db: SqlDatabase): void {
       for (const { table } of Object.values(fullTextTables)) db.exec(`DROP TABLE ${table}`);
       createFullTextTables(db);
       for (const table of memoryTables(db)) db.exec(`DELETE FROM ${table}`);
-      const forget = db.prepare(
-        "DELETE FROM settings WHERE key >= @prefix AND key < @prefix || char(0x10FFFF)",
-      );
+      const forget = db.prepare(`DELETE FROM settings WHERE ${HAS_PREFIX}`);
       for (const prefix of MEMORY_SETTINGS) forget.run({ prefix });
       // Grants that outside tools got before the wipe no longer match.
       db.prepare("INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)").run(

@@ -138,7 +138,7 @@ function readCandidates(stored: SqlValue): DictionaryCandidate[] {
   });
 }
 
-function readAliases(stored: SqlValue): string[] {
+export function readAliases(stored: SqlValue): string[] {
   return texts(parseList(stored).map((alias) => text(alias).trim()));
 }
 

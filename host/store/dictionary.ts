@@ -8,6 +8,7 @@ import {
   type DictionaryEntryInput,
   joinEntries,
   namedSources,
+  readAliases,
   wordKeys,
 } from "./dictionary-entries.ts";
 import {
@@ -124,9 +125,17 @@ export class SqliteDictionaryStore {
   /** The pending entries of one type for this word, however it is written. */
   listPendingByTerm(text: string, entryType: DictionaryEntryType): DictionaryEntry[] {
     const key = normalizeForMatch(text);
-    return this.pendingRows().filter(
-      (entry) => entry.entryType === entryType && wordKeys(entry).includes(key),
-    );
+    // Of the others only the names are read: whole entries take several times as long.
+    return this.#db
+      .prepareOnce<{ entry_id: string; term: string; aliases: string }>(
+        `SELECT entry_id, term, aliases FROM user_dictionary
+         WHERE status = 'pending' AND entry_type = ? ${IN_ORDER}`,
+      )
+      .all(entryType)
+      .filter(({ term, aliases }) =>
+        wordKeys({ term, aliases: readAliases(aliases) }).includes(key),
+      )
+      .flatMap((row) => this.get(row.entry_id) ?? []);
   }
 
   listUnpresented(limit = 3): DictionaryEntry[] {

@@ -1,102 +1,68 @@
+import { readdirSync } from "node:fs";
+import { posix } from "node:path";
 import { defineConfig, type OxlintOverride } from "oxlint";
+import manifest from "./package.json" with { type: "json" };
 
-// The rooms in their order: each imports only from rooms above it, and only through its door.
-const common = [
-  "text",
-  "language",
-  "catalogue",
-  "vocabulary",
-  "model-results",
-  "memory-tools",
-  "api",
-  "harness",
-];
-const host = [
-  "configuration",
-  "store",
-  "memory",
-  "reading",
-  "publishing",
-  "managing",
-  "engine",
-  "records",
-  "extraction",
-  "dictionary",
-  "intake",
-  "recall",
-  "topics",
-  "tools",
-  "views",
-  "server",
-  "models",
-  "sessions",
-  "agents",
-  "platform",
-  "desktop",
-];
-const window = ["lib", "ui", "markdown", "canvas", "features", "app"];
-const features = [
-  "conversation",
-  "workspace",
-  "graph",
-  "relations",
-  "timeline",
-  "dictionary",
-  "record",
-  "files",
-  "gallery",
-  "settings",
-  "onboarding",
-  "states",
-];
-
+type Room = { door: string; folder: string };
 type Ban = { regex: string; message: string };
-const any = (names: string[]) => `(${names.join("|")})(/|$)`;
-const past = "Import another room through its door.";
-const below = "This room stands below: state what you need as a type and let it be handed in.";
+
+/** The rooms in their order, as `imports` in package.json lists them. */
+const rooms: Room[] = Object.entries(manifest.imports)
+  .filter(([, file]) => file.endsWith("/index.ts"))
+  .flatMap(([door, file]) => {
+    const folder = posix.dirname(posix.normalize(file));
+    if (!door.endsWith("*")) return [{ door, folder }];
+    return readdirSync(posix.join(import.meta.dirname, posix.dirname(folder))).map((name) => ({
+      door: door.replace("*", name),
+      folder: folder.replace("*", name),
+    }));
+  });
+
+const within = (folder: string) => rooms.filter((room) => room.folder.startsWith(`${folder}/`));
+const banDoors = (banned: Room[], message: string): Ban[] =>
+  banned.length > 0
+    ? [{ regex: `^(${banned.map(({ door }) => door).join("|")})(/|$)`, message }]
+    : [];
+
+/** What a room may not import, by the folder that it lies in. */
+const bansByFolder: Record<string, Ban[]> = {
+  common: [{ regex: "^node:", message: "common/ also runs in the window." }],
+  "host/agents": banDoors(within("host/agents"), "What two agents need lies in sessions."),
+  window: [
+    ...banDoors(within("host"), "The window reaches the host over HTTP and the bridge."),
+    { regex: "^node:", message: "The window runs in a browser." },
+  ],
+  "window/features": banDoors(within("window/features"), "Features meet only in window/app."),
+};
 
 /** The bans hold for a folder; relative ways out of it are banned at each depth of its files. */
-function layer(folder: string, bans: Ban[]): OxlintOverride[] {
-  return [0, 1, 2, 3].map((depth) => ({
-    files: [`${folder}/${"*/".repeat(depth)}*.{ts,tsx}`],
-    rules: {
-      "no-restricted-imports": [
-        "error",
-        { patterns: [...bans, { regex: `^${"\\.\\./".repeat(depth + 1)}`, message: past }] },
-      ],
-    },
-  }));
+function layer(folder: string, below: Room[]): OxlintOverride[] {
+  const bans = [
+    ...Object.entries(bansByFolder).flatMap(([parent, list]) =>
+      folder.startsWith(`${parent}/`) ? list : [],
+    ),
+    ...banDoors(
+      below,
+      "This room stands below: state what you need as a type and have it handed in.",
+    ),
+  ];
+  const noTestHelpers = { regex: "^#test/", message: "Only tests import from test/." };
+  return [0, 1, 2, 3].flatMap((depth) => {
+    const wayOut = {
+      regex: `^${"\\.\\./".repeat(depth + 1)}`,
+      message: "Import another room through its door.",
+    };
+    const override = (name: string, patterns: Ban[]): OxlintOverride => ({
+      files: [`${folder}/${"*/".repeat(depth)}${name}.{ts,tsx}`],
+      rules: { "no-restricted-imports": ["error", { patterns }] },
+    });
+    return [override("*", [...bans, wayOut, noTestHelpers]), override("*.test", [...bans, wayOut])];
+  });
 }
 
-const all = [...common, ...host];
 const layers = [
-  ...all.flatMap((room, index) =>
-    layer(`${index < common.length ? "common" : "host"}/${room}`, [
-      ...(index + 1 < all.length
-        ? [{ regex: `^#${any(all.slice(index + 1))}`, message: below }]
-        : []),
-      { regex: "^#window/", message: "The window is not the host's to import." },
-      ...(index < common.length
-        ? [{ regex: "^node:", message: "common/ also runs in the window." }]
-        : []),
-    ]),
-  ),
-  ...window.flatMap((room, index) =>
-    layer(`window/${room}`, [
-      { regex: `^#${any(host)}`, message: "The window reaches the host over HTTP and the bridge." },
-      { regex: "^node:", message: "The window runs in a browser." },
-      ...(index + 1 < window.length
-        ? [{ regex: `^#window/${any(window.slice(index + 1))}`, message: below }]
-        : []),
-    ]),
-  ),
-  ...features.flatMap((feature) =>
-    layer(`window/features/${feature}`, [
-      { regex: `^#${any(host)}`, message: "The window reaches the host over HTTP and the bridge." },
-      { regex: "^node:", message: "The window runs in a browser." },
-      { regex: "^#window/(features|app)(/|$)", message: "Features meet only in window/app." },
-    ]),
-  ),
+  ...rooms.flatMap(({ folder }, index) => layer(folder, rooms.slice(index + 1))),
+  ...layer("window/app", []),
 ];
 
 export default defineConfig({

@@ -10,8 +10,8 @@ import {
   persistChunks,
   persistLongText,
 } from "#records";
-import { openTestStore } from "#store";
-import { sampleXlsx } from "../host/records/samples.ts";
+import { sampleXlsx } from "#test/samples/files";
+import { openTestStore } from "#test/samples/store";
 
 const MB = 1_000_000;
 const fill = (piece: string, size: number) => piece.repeat(Math.ceil(size / piece.length));

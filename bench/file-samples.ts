@@ -1,6 +1,6 @@
 // Prints the text that a small file of each kind becomes: node bench/file-samples.ts
 import { parseUpload } from "#records";
-import { sampleDocx, samplePdf, sampleXlsx, sampleZip } from "../host/records/samples.ts";
+import { sampleDocx, samplePdf, sampleXlsx, sampleZip } from "#test/samples/files";
 
 const utf8 = (text: string) => new TextEncoder().encode(text);
 const wordParagraph = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;

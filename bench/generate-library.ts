@@ -1,12 +1,17 @@
 import {
   deriveRelationId,
+  type ContributionRecord,
+  type EvidenceRecord,
+  type MemoryRef,
+  type SqliteStoreImpl,
+} from "#store";
+import {
   sampleChunk,
   sampleEdge,
   sampleEvent,
   sampleNode,
   sampleSource,
-} from "#store";
-import type { ContributionRecord, EvidenceRecord, MemoryRef, SqliteStoreImpl } from "#store";
+} from "#test/samples/records";
 import { SeededRandom } from "./random.ts";
 
 const CHUNKS_PER_SOURCE = 100;

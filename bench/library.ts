@@ -4,7 +4,8 @@ import { existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import { createSqliteStore, openDb, sampleSource, tokenizeQuery } from "#store";
+import { createSqliteStore, openDb, tokenizeQuery } from "#store";
+import { sampleSource } from "#test/samples/records";
 import { addRecord, findLibrary, generateLibrary, makeChunks } from "./generate-library.ts";
 
 const chunkCount = Number(process.argv[2] ?? 200_000);

@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { buildChunkHit, buildNodeHit, hitContext } from "#access";
 import {
   applyUserOperation,
   confirmAttribution,
@@ -9,9 +10,9 @@ import {
   deleteMemorySources,
   redactSpan,
 } from "#managing";
-import { buildChunkHit, buildNodeHit, hitContext } from "#reading";
-import { newId, nowIso, openTestStore } from "#store";
-import { remember } from "#test/sample-memory";
+import { newId, nowIso } from "#store";
+import { remember } from "#test/samples/memory";
+import { openTestStore } from "#test/samples/store";
 import { generateLibrary } from "./generate-library.ts";
 
 const chunks = Number(process.argv[2] ?? 100_000);

@@ -5,7 +5,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { AssetResult } from "#model-results";
 import { completeRun, createRun, publishRun, stageWindow, startRun } from "#publishing";
-import { createSqliteStore, openDb, sampleSource } from "#store";
+import { createSqliteStore, openDb } from "#store";
+import { sampleSource } from "#test/samples/records";
 import { generateLibrary, makeChunks, Words, type GeneratedLibrary } from "./generate-library.ts";
 import { SeededRandom } from "./random.ts";
 

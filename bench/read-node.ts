@@ -1,13 +1,13 @@
 // How long it takes to read one node with very many claims: node bench/read-node.ts [claims]
-import { buildNodeHit, hitContext } from "#reading";
+import { buildNodeHit, hitContext } from "#access";
 import {
-  openTestStore,
   sampleChunk,
   sampleContribution,
   sampleEvidence,
   sampleNode,
   sampleSource,
-} from "#store";
+} from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
 
 const claims = Number(process.argv[2] ?? 20_000);
 const store = openTestStore();

@@ -12,7 +12,8 @@ import {
   searchSemanticRecall,
   startSemanticRetrieval,
 } from "#recall";
-import { openTestStore, type SqliteStoreImpl } from "#store";
+import type { SqliteStoreImpl } from "#store";
+import { openTestStore } from "#test/samples/store";
 import { addRecord, findLibrary, generateLibrary } from "./generate-library.ts";
 import { putHeavyModel } from "./heavy-model.ts";
 import { SeededRandom } from "./random.ts";

@@ -4,7 +4,8 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startLocalServer } from "#server";
-import { getStoreProvider, sampleRun, type SqliteStoreImpl } from "#store";
+import { getStoreProvider, type SqliteStoreImpl } from "#store";
+import { sampleRun } from "#test/samples/records";
 import { generateLibrary } from "./generate-library.ts";
 
 const chunkCount = Number(process.argv[2] ?? 100_000);

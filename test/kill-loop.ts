@@ -5,7 +5,8 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { setTimeout } from "node:timers/promises";
 import type { UploadFile } from "#records";
-import { openDatabase, openTestStore } from "#store";
+import { openDatabase } from "#store";
+import { openTestStore } from "./samples/store.ts";
 import { readWindow } from "./reading-model.ts";
 
 export type KillLoop = {

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { reloadConfig } from "#configuration";
 import { commitDocs, hasActiveJobs, recoverInterruptedRuns, stageFiles } from "#intake";
-import { openTestStore } from "#store";
+import { openTestStore } from "./samples/store.ts";
 import { recordFiles } from "./kill-loop.ts";
 import { readWindow } from "./reading-model.ts";
 import { scriptedEngine, useEngine } from "./scripted-engine.ts";

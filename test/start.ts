@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { replaceFile } from "#configuration";
+import { replaceFile } from "#disk";
 import { drivePage, testBrowser } from "./browser.ts";
 import type { StandInVendor } from "./stand-in-vendor.ts";
 

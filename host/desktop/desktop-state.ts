@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopState } from "#api";
 import { isDesktopLocale, type DesktopLocale } from "#catalogue";
-import { replaceFile } from "#configuration";
+import { replaceFile } from "#disk";
 import { isObject, parseObject, shorten } from "#text";
 
 const PURPOSES = ["personal", "work", "team"] as const;

@@ -1,7 +1,7 @@
-export { bridgeAnswers } from "./bridge-answers.ts";
-export { createLibraries } from "./libraries.ts";
+export { bridgeAnswers } from "./bridge/bridge-answers.ts";
+export { createLibraries } from "./library/libraries.ts";
 export { createWindow } from "./main-window.ts";
-export { withFaults } from "./keychain-faults.ts";
+export { withFaults } from "./keys/keychain-faults.ts";
 export { currentProfile } from "./profiles.ts";
-export { createSecureStorage } from "./secure-storage.ts";
+export { createSecureStorage } from "./keys/secure-storage.ts";
 export { getLocale, initLocale, t } from "./translation.ts";

@@ -4,14 +4,14 @@ import {
   externalTarget,
   openExternal,
   openWindow,
+  log,
   type AppPages,
   type AppWindow,
   type BrowserProcess,
   type RefusedAs,
-  log,
 } from "#platform";
 import { messageOf } from "#text";
-import { answerCalls } from "./bridge-calls.ts";
+import { answerCalls } from "./bridge/bridge-calls.ts";
 
 const WORDS: Record<RefusedAs, string> = {
   navigation: "导航",

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Profile, ProfileList } from "#api";
-import { replaceFile } from "#configuration";
+import { replaceFile } from "#disk";
 
 const DEFAULT_PROFILE_ID = "default";
 

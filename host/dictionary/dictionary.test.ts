@@ -1,13 +1,9 @@
 import { beforeEach, expect, test } from "vitest";
 import type { DictionaryCard } from "#api";
 import type { AgentEngine } from "#engine";
-import {
-  openTestStore,
-  sampleNode,
-  sampleSource,
-  type DictionaryEntry,
-  type SqliteStoreImpl,
-} from "#store";
+import type { DictionaryEntry, SqliteStoreImpl } from "#store";
+import { sampleNode, sampleSource } from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
 import { consolidateJob, dictionaryReview, mergeCandidates } from "./index.ts";
 
 let store: SqliteStoreImpl;

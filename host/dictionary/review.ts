@@ -1,5 +1,5 @@
+import { sourceTitleOf } from "#access";
 import type { DictionaryCard } from "#api";
-import { sourceTitleOf } from "#reading";
 import type {
   DictionaryEntry,
   ReviewOccurrence,

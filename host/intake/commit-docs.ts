@@ -1,7 +1,7 @@
 import { setImmediate } from "node:timers/promises";
+import { sourceTitleOf } from "#access";
 import type { CleanEngine } from "#api";
 import { engineWaitReason } from "#engine";
-import { sourceTitleOf } from "#reading";
 import { createSource, noteCapture, stemOf, type SourceMeta } from "#records";
 import { nowIso, type SourceRecord, type SqliteStoreImpl } from "#store";
 import type { IngestVia } from "#vocabulary";

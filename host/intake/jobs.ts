@@ -1,6 +1,6 @@
-import { outsideRequest } from "#configuration";
 import { messages } from "#language";
 import { pipelineMessages, zeroTally } from "#records";
+import { outsideRequest } from "#requests";
 import { newId, type SqliteStoreImpl } from "#store";
 import { Batch } from "./batch.ts";
 import type { IngestJob, JobState } from "./job.ts";

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { reloadConfig, withLocale } from "#configuration";
+import { reloadConfig } from "#configuration";
 import { setEngineResolver } from "#engine";
 import { cancelRun, recoverRun } from "#publishing";
 import {
@@ -12,8 +12,11 @@ import {
   type Transcriber,
   type TranscriptSentence,
 } from "#records";
-import { openTestStore, sampleSource, type SqliteStoreImpl } from "#store";
+import { withLocale } from "#requests";
+import type { SqliteStoreImpl } from "#store";
 import { jobEnd } from "#test/job-end";
+import { sampleSource } from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
 import { scriptedEngine, useEngine } from "#test/scripted-engine";
 import {
   abortRun,

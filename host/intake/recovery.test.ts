@@ -7,14 +7,10 @@ import { setEngineResolver } from "#engine";
 import { onProcessingFinished } from "#memory";
 import { createRun, failRun } from "#publishing";
 import { blobPath, saveBlob, writeSession } from "#records";
-import {
-  openTestStore,
-  sampleChunk,
-  sampleSource,
-  type SourceRecord,
-  type SqliteStoreImpl,
-} from "#store";
+import type { SourceRecord, SqliteStoreImpl } from "#store";
 import { jobEnd } from "#test/job-end";
+import { sampleChunk, sampleSource } from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
 import { scriptedEngine, useEngine } from "#test/scripted-engine";
 import type { RunStatus } from "#vocabulary";
 import {

@@ -1,8 +1,8 @@
 import { readFile, stat } from "node:fs/promises";
 import { setImmediate } from "node:timers/promises";
+import { sourceTitleOf } from "#access";
 import { config } from "#configuration";
 import { messages } from "#language";
-import { sourceTitleOf } from "#reading";
 import {
   blobPath,
   contentHashOf,
@@ -19,8 +19,8 @@ import {
   type UploadFile,
 } from "#records";
 import type { SqliteStoreImpl } from "#store";
-import type { DocFormat } from "#vocabulary";
 import { messageOf } from "#text";
+import type { DocFormat } from "#vocabulary";
 import { dropUnusedOriginals, holdOriginal } from "./staged-originals.ts";
 
 /** A document that is ready to become a record. */

@@ -2,12 +2,14 @@ import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { reloadConfig, withLocale } from "#configuration";
+import { reloadConfig } from "#configuration";
 import { setEngineResolver } from "#engine";
 import { onProcessingFinished } from "#memory";
 import { blobPath, createSource, saveBlob, type UploadFile } from "#records";
-import { openTestStore, type SqliteStoreImpl } from "#store";
+import { withLocale } from "#requests";
+import type { SqliteStoreImpl } from "#store";
 import { jobEnd } from "#test/job-end";
+import { openTestStore } from "#test/samples/store";
 import { scriptedEngine, useEngine } from "#test/scripted-engine";
 import {
   commitDocs,

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
-import { openTestStore, sampleEdge, sampleNode, type NodeRecord } from "#store";
+import type { NodeRecord } from "#store";
+import { sampleEdge, sampleNode } from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
 import { resolveEntity, type EntityMention } from "./index.ts";
 
 function libraryWith(...nodes: Partial<NodeRecord>[]) {

@@ -1,9 +1,6 @@
 import { expect, test } from "vitest";
 import {
   deriveRelationId,
-  openTestStore,
-  sampleContribution,
-  sampleEvidence,
   tokenizeQuery,
   type Assertion,
   type ContributionRecord,
@@ -11,6 +8,8 @@ import {
   type MemoryRef,
   type SqliteStoreImpl,
 } from "#store";
+import { sampleContribution, sampleEvidence } from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
 import { reprojectMany, withMemoryTx } from "./index.ts";
 
 const NODE: MemoryRef = { memoryKind: "node", memoryId: "node_1" };

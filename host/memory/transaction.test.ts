@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
-import { openTestStore } from "#store";
+import { openTestStore } from "#test/samples/store";
 import {
   onMemoryChanged,
   withMemoryTx,

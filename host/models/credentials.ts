@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { replaceFile } from "#configuration";
+import { replaceFile } from "#disk";
 import { parseObject } from "#text";
 import type { Credential, CredentialInfo, CredentialStore } from "./client.ts";
 

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { z } from "zod";
-import { withLocale } from "#configuration";
 import { ModelOverflowError, TransientModelError } from "#engine";
 import { modelErrorInfo, modelFailureText } from "#harness";
+import { withLocale } from "#requests";
 import { engineOn, runtimeOn, TEST_KEY } from "#test/models";
 import { fail, result, StandInVendor, type Script } from "#test/stand-in-vendor";
 import { createPipelineEngine } from "./index.ts";

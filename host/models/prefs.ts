@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { replaceFile } from "#configuration";
+import { replaceFile } from "#disk";
 import { ModelPrefs, type ModelPrefsPatch } from "#harness";
 
 /** The user's choice of models and own endpoints, in one file; read once, then served from memory. */

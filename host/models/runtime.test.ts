@@ -3,8 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { CleanEngine } from "#api";
-import { withLocale } from "#configuration";
 import type { ModelPrefsPatch } from "#harness";
+import { withLocale } from "#requests";
 import { runtimeOn, TEST_KEY } from "#test/models";
 import { fail, StandInVendor } from "#test/stand-in-vendor";
 import {

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import { openTestStore, type ChunkRecord, type SourceRecord } from "#store";
+import type { ChunkRecord, SourceRecord } from "#store";
+import { stagedRun } from "#test/samples/run";
+import { openTestStore } from "#test/samples/store";
 import { publishRun, sourceAttributionKey } from "./index.ts";
-import { stagedRun } from "./sample-run.ts";
 
 const TEXT = "我觉得秋天最好。";
 

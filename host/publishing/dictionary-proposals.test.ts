@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
-import { openTestStore, sampleNode, type SqliteStoreImpl } from "#store";
+import type { SqliteStoreImpl } from "#store";
+import { sampleNode } from "#test/samples/records";
+import { stagedRun } from "#test/samples/run";
+import { openTestStore } from "#test/samples/store";
 import { publishRun } from "./index.ts";
-import { stagedRun } from "./sample-run.ts";
 
 const TEXT = "小北那边我去说。";
 

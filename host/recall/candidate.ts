@@ -1,4 +1,3 @@
-import type { ClaimView, EventHit, NodeHit, RecallFilters } from "#memory-tools";
 import {
   buildChunkHit,
   buildEventHit,
@@ -7,7 +6,8 @@ import {
   type HitAdmission,
   type HitContext,
   type NodeReading,
-} from "#reading";
+} from "#access";
+import type { ClaimView, EventHit, NodeHit, RecallFilters } from "#memory-tools";
 import type { Scope } from "#vocabulary";
 import { occurredWithin } from "./occurred-within.ts";
 import type { RecallRequest, RecallTarget } from "./request.ts";

@@ -1,5 +1,5 @@
+import { buildNodeHit, type HitContext } from "#access";
 import { callPolicyForText } from "#memory";
-import { buildNodeHit, type HitContext } from "#reading";
 import type { DictionaryEntry, NodeRecord } from "#store";
 import { normalizeName } from "#text";
 import { isNameable } from "./nameable.ts";

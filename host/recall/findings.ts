@@ -1,4 +1,4 @@
-import type { HitAdmission, HitContext } from "#reading";
+import type { HitAdmission, HitContext } from "#access";
 import { countHits, type SearchHit } from "#store";
 import { isAskedFor, readRecallCandidate } from "./candidate.ts";
 import type { RecallRequest, RecallTarget, SemanticCandidate } from "./request.ts";

@@ -2,7 +2,7 @@ import { statSync } from "node:fs";
 import { Worker } from "node:worker_threads";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
 import { runRecall, type RecallResult } from "./run-recall.ts";
-import { WorkerChannel } from "./worker-channel.ts";
+import { WorkerChannel } from "#threads";
 
 export type RecallQuestion = {
   library: { userId: string; path: string };

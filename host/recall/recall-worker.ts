@@ -1,9 +1,9 @@
 import { parentPort } from "node:worker_threads";
 import { createSqliteStore, openDatabase } from "#store";
 import { messageOf } from "#text";
+import type { WorkerAnswer } from "#threads";
 import type { RecallQuestion } from "./recall-aside.ts";
 import { runRecall, type RecallResult } from "./run-recall.ts";
-import type { WorkerAnswer } from "./worker-channel.ts";
 
 // Runs beside the host, for libraries in which words are not found at once.
 parentPort!.on("message", ({ id, ...question }: RecallQuestion & { id: number }) => {

@@ -1,5 +1,5 @@
+import type { ReadEnvironment } from "#access";
 import type { MemoryToolInput } from "#memory-tools";
-import type { ReadEnvironment } from "#reading";
 import type { RetrievalKind } from "#store";
 
 /** Who asks, and of which library. */

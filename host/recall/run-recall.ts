@@ -1,5 +1,5 @@
+import { hitContext, type HitContext } from "#access";
 import type { MemoryHit, RecallFilters, RecallMeta } from "#memory-tools";
-import { hitContext, type HitContext } from "#reading";
 import { minHitsRequired, tokenizeQuery } from "#store";
 import { normalizeName } from "#text";
 import { leftOutNote, withClosestClaims } from "./closest-claims.ts";

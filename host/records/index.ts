@@ -1,6 +1,11 @@
-export { cleanUpAfterDeletion, type CleanupWarning } from "./clean-up.ts";
-export { sanitizeForJson } from "./chunk-records.ts";
-export { CHUNK_UNITS, chunkStructured, type ChunkUnit, type StructuredChunk } from "./chunking.ts";
+export { cleanUpAfterDeletion, type CleanupWarning } from "./originals/clean-up.ts";
+export { sanitizeForJson } from "./chunks/chunk-records.ts";
+export {
+  CHUNK_UNITS,
+  chunkStructured,
+  type ChunkUnit,
+  type StructuredChunk,
+} from "./chunks/chunking.ts";
 export {
   loadChunks,
   persistChunks,
@@ -8,16 +13,16 @@ export {
   retireChunkVersion,
   type PersistedChunk,
   type PersistOptions,
-} from "./chunks.ts";
+} from "./chunks/chunks.ts";
 export { contentHashOf } from "./content-hash.ts";
 export {
   conversationBody,
   conversationHeader,
   formatLocal,
   localDate,
-} from "./conversation-text.ts";
-export { archiveNameOf, extensionOf, mimeOf, stemOf } from "./file-names.ts";
-export { buildPreview, parseUpload, type UploadFile } from "./file-tasks.ts";
+} from "./conversations/conversation-text.ts";
+export { archiveNameOf, extensionOf, mimeOf, stemOf } from "./files/file-names.ts";
+export { buildPreview, parseUpload, type UploadFile } from "./files/file-tasks.ts";
 export { pipelineMessages } from "./messages.ts";
 export {
   blobPath,
@@ -28,9 +33,9 @@ export {
   saveBlob,
   saveBlobFile,
   wipeBlobs,
-} from "./originals.ts";
-export type { ParsedDoc, ParseResult } from "./parse-file.ts";
-export type { FilePreview } from "./preview.ts";
+} from "./originals/originals.ts";
+export type { ParsedDoc, ParseResult } from "./files/parse-file.ts";
+export type { FilePreview } from "./files/preview.ts";
 export {
   createSource,
   detectDocFormat,
@@ -38,7 +43,7 @@ export {
   type SourceKind,
   type SourceMeta,
 } from "./sources.ts";
-export { ASSISTANT_SPEAKERS, speakerRoleOf, USER_SPEAKER } from "./speakers.ts";
+export { ASSISTANT_SPEAKERS, speakerRoleOf, USER_SPEAKER } from "./conversations/speakers.ts";
 export {
   addTally,
   chunkedHashOf,
@@ -62,20 +67,20 @@ export {
   type IngestTally,
   type SessionCursor,
 } from "./statistics.ts";
-export { tableHeadView } from "./table-view.ts";
+export { tableHeadView } from "./files/table-view.ts";
 export {
   transcriptDoc,
   turnOffsetsOf,
   type Transcript,
   type TranscriptSentence,
-} from "./transcripts.ts";
+} from "./conversations/transcripts.ts";
 export {
   ensureThumb,
   setImageThumbnailer,
   thumbOf,
   thumbPathFor,
   type ImageThumbnailer,
-} from "./thumbnails.ts";
+} from "./originals/thumbnails.ts";
 export {
   readTranscript,
   setTranscriber,
@@ -86,4 +91,4 @@ export {
   type Transcriber,
   type TranscriptionState,
   type TranscriptionStatus,
-} from "./transcription.ts";
+} from "./conversations/transcription.ts";

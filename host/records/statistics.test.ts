@@ -1,4 +1,5 @@
-import { openTestStore, sampleSource } from "#store";
+import { sampleSource } from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
 import { expect, test } from "vitest";
 import {
   commitSessionPending,

@@ -1,7 +1,8 @@
 import type { MiddlewareHandler } from "hono";
 import type { ErrorBody } from "#api";
-import { config, isSameSecret } from "#configuration";
+import { config } from "#configuration";
 import { messages } from "#language";
+import { isSameSecret } from "#requests";
 import { errorAnswer } from "./http-error.ts";
 import { routeMessages } from "./messages.ts";
 

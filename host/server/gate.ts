@@ -1,5 +1,5 @@
 import { getPath } from "hono/utils/url";
-import { localeFromHeader, withLocale } from "#configuration";
+import { localeFromHeader, withLocale } from "#requests";
 import { errorAnswer, errorResponse } from "./http-error.ts";
 
 export type RequestHandler = (request: Request) => Response | Promise<Response>;

@@ -4,13 +4,14 @@ import type { AddressInfo } from "node:net";
 import { join, resolve } from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { reloadConfig } from "#configuration";
+import { mkdirPrivate } from "#disk";
 import {
   activeRunCount,
   dropUnusedOriginals,
   hasActiveJobs,
   recoverInterruptedRuns,
 } from "#intake";
-import { getStoreProvider, mkdirPrivate, type SqliteStoreImpl } from "#store";
+import { getStoreProvider, type SqliteStoreImpl } from "#store";
 import { createApp } from "./app.ts";
 import { LOCAL_USER_ID } from "./authentication.ts";
 import { Gate, type GateOptions } from "./gate.ts";

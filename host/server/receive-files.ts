@@ -7,7 +7,7 @@ import { pipeline } from "node:stream/promises";
 import type { ReadableStream } from "node:stream/web";
 import { Busboy, type BusboyHeaders } from "@fastify/busboy";
 import { config } from "#configuration";
-import { mkdirPrivate } from "#store";
+import { mkdirPrivate } from "#disk";
 
 export interface ReceivedFiles {
   /** In the form's order. */

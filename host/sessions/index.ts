@@ -4,13 +4,13 @@ export {
   toAttachment,
   withAttachments,
   type ResolvedAttachment,
-} from "./attachment-notes.ts";
+} from "./attachments/attachment-notes.ts";
 export {
   AttachmentStore,
   safeFilename,
   type AttachmentStoreOptions,
   type AttachmentUpload,
-} from "./attachment-store.ts";
+} from "./attachments/attachment-store.ts";
 export { approvalActionText } from "./approval-texts.ts";
 export { createHarnessFetchHandler, type HarnessHandlerOptions } from "./endpoint/handler.ts";
 export { ProviderNotFoundError, refusal, RunStateError, SteerTurnEndedError } from "./errors.ts";
@@ -38,16 +38,16 @@ export { detectCli, run, whichAll, type DetectOptions } from "./programs/detect-
 export { isCmdWrapper, launchOf, spawnCli, type LaunchForm } from "./programs/launch.ts";
 export { claudeSdkLaunch, codexExecutable, type ClaudeLaunch } from "./programs/wrappers.ts";
 export { pathWithin, realpathDeep } from "./real-path.ts";
-export { prepareRestoredSessions, type PreviousLocations } from "./restore.ts";
-export type { MemoryAnswerObserver } from "./session-memory.ts";
-export { emptyView, fold, type SessionView, type ViewChanges } from "./session-view.ts";
-export { SessionFormatUnsupportedError } from "./storage-file.ts";
+export { prepareRestoredSessions, type PreviousLocations } from "./log/restore.ts";
+export type { MemoryAnswerObserver } from "./memory/session-memory.ts";
+export { emptyView, fold, type SessionView, type ViewChanges } from "./view/session-view.ts";
+export { SessionFormatUnsupportedError } from "./log/storage-file.ts";
 export {
   movesSession,
   SessionNotFoundError,
   SqliteSessionStorage,
   type EventQuery,
   type SessionQuery,
-} from "./storage.ts";
-export type { ItemChange, Transcript } from "./transcript.ts";
+} from "./log/storage.ts";
+export type { ItemChange, Transcript } from "./view/transcript.ts";
 export { userMessageId, withUserTextSource } from "./user-text-marker.ts";

@@ -1,3 +1,4 @@
+import type { AgentEngine } from "#engine";
 import type {
   AgentInfo,
   ApprovalDecision,
@@ -12,9 +13,8 @@ import type {
   SessionEvent,
   SessionHeader,
 } from "#harness";
-import type { AgentEngine } from "#engine";
 import type { SessionAuth } from "#tools";
-import type { ResolvedAttachment } from "./attachment-notes.ts";
+import type { ResolvedAttachment } from "./attachments/attachment-notes.ts";
 
 /** The skills that the coding agents on this computer get; one of them is called "/kestrilon:<skill>". */
 export const KESTRILON_PLUGIN_NAME = "kestrilon";

@@ -1,16 +1,21 @@
-export type { DeletionMode, SourceDeletionImpact, SqliteAdminStore, WipeCounts } from "./admin.ts";
-export { emptyChanged, type ChangedIds, type ChangeRecord } from "./changes.ts";
-export type { ChunkPage, SqliteChunkStore } from "./chunks.ts";
-export { fromBool, parseJson, placeholders, toBool, toJson } from "./columns.ts";
-export type { Assertion, ContributionRecord, MemoryRef } from "./contributions.ts";
-export { DELETED_SOURCE_QUOTE } from "./deleted-source.ts";
+export type {
+  DeletionMode,
+  SourceDeletionImpact,
+  SqliteAdminStore,
+  WipeCounts,
+} from "./removal/admin.ts";
+export { emptyChanged, type ChangedIds, type ChangeRecord } from "./provenance/changes.ts";
+export type { ChunkPage, SqliteChunkStore } from "./records/chunks.ts";
+export { fromBool, parseJson, placeholders, toBool, toJson } from "./sql/columns.ts";
+export type { Assertion, ContributionRecord, MemoryRef } from "./provenance/contributions.ts";
+export { DELETED_SOURCE_QUOTE } from "./removal/deleted-source.ts";
 export type {
   DictionaryCandidate,
   DictionaryEntry,
   DictionaryEntryInput,
-} from "./dictionary-entries.ts";
-export type { ReviewOccurrence, SourceReviewStatus } from "./dictionary-review.ts";
-export { openDatabase } from "./driver.ts";
+} from "./dictionary/dictionary-entries.ts";
+export type { ReviewOccurrence, SourceReviewStatus } from "./dictionary/dictionary-review.ts";
+export { openDatabase } from "./sql/driver.ts";
 export type {
   SqlDatabase,
   SqlInput,
@@ -19,37 +24,30 @@ export type {
   SqlStatement,
   SqlValue,
   Synchronous,
-} from "./driver.ts";
-export type { CachedEmbedding } from "./embeddings.ts";
-export type { MemoryListQuery, MemoryPage, MemoryPageCursor } from "./event-pages.ts";
-export type { EvidenceRecord, MemorySources } from "./evidence.ts";
+} from "./sql/driver.ts";
+export type { CachedEmbedding } from "./search/embeddings.ts";
+export type { MemoryListQuery, MemoryPage, MemoryPageCursor } from "./memories/event-pages.ts";
+export type { EvidenceRecord, MemorySources } from "./provenance/evidence.ts";
 export type {
   EdgeRecord,
   GraphAuditEvent,
   KnownName,
   NodeInput,
   NodeRecord,
-} from "./graph-records.ts";
-export type { NodeQuery } from "./graph.ts";
+} from "./memories/graph-records.ts";
+export type { NodeQuery } from "./memories/graph.ts";
 export { deriveRelationId, fingerprintOf, newId, nowIso, sha256, shortHash } from "./ids.ts";
 export type {
   EventSourceRef,
   MemoryEventInput,
   MemoryEventRecord,
-} from "./memory-event-records.ts";
-export type { TimelineQuery } from "./memory-events.ts";
-export type { MergeCandidate } from "./merges.ts";
-export { nameShingles } from "./names.ts";
+} from "./memories/memory-event-records.ts";
+export type { TimelineQuery } from "./memories/memory-events.ts";
+export type { MergeCandidate } from "./memories/merges.ts";
+export { nameShingles } from "./memories/names.ts";
 export { migrate, openDb, SchemaIncompatibleError, schemaMessages, storedVersion } from "./open.ts";
-export type { PlovikMeetingState, PlovikRevisionRecord } from "./plovik.ts";
-export type { OperationSnapshot, Redaction } from "./privacy.ts";
-export {
-  chmodPrivate,
-  chmodSqlitePrivate,
-  libraryFiles,
-  mkdirPrivate,
-  writeFilePrivate,
-} from "./private-files.ts";
+export type { PlovikMeetingState, PlovikRevisionRecord } from "./records/plovik.ts";
+export type { OperationSnapshot, Redaction } from "./provenance/privacy.ts";
 export {
   dbPathFor,
   getStoreProvider,
@@ -62,27 +60,17 @@ export type {
   RetrievalKind,
   RetrievalUnit,
   RetrievalVectorRow,
-} from "./retrieval.ts";
-export { RETRIEVAL_DIMENSIONS } from "./retrieval-schema.ts";
+} from "./search/retrieval.ts";
+export { RETRIEVAL_DIMENSIONS } from "./schema/retrieval-schema.ts";
 export type {
   LocalIdRecord,
   RunRecord,
   VerificationDecision,
   VerificationRecord,
   WindowRecord,
-} from "./run-records.ts";
-export {
-  sampleChunk,
-  sampleContribution,
-  sampleEdge,
-  sampleEvent,
-  sampleEvidence,
-  sampleNode,
-  sampleRun,
-  sampleSource,
-} from "./sample-records.ts";
-export type { SearchHit, SearchPage, SearchPageOptions } from "./search.ts";
-export { decodeSourceCursor, encodeSourceCursor } from "./source-cursor.ts";
+} from "./records/run-records.ts";
+export type { SearchHit, SearchPage, SearchPageOptions } from "./search/search.ts";
+export { decodeSourceCursor, encodeSourceCursor } from "./records/source-cursor.ts";
 export type {
   ChunkAnchor,
   ChunkRecord,
@@ -91,14 +79,13 @@ export type {
   SourceCapture,
   SourceRecord,
   TitleChange,
-} from "./source-records.ts";
-export type { SourceListKind, SourceQuery } from "./sources.ts";
+} from "./records/source-records.ts";
+export type { SourceListKind, SourceQuery } from "./records/sources.ts";
 export { openSnapshot } from "./snapshot.ts";
 export { createSqliteStore, SqliteStoreImpl } from "./store.ts";
-export type { PlacedQuote, QuoteChange } from "./stored-quotes.ts";
-export type { ClusterState } from "./structure.ts";
-export type { TagOrigin, TagRecord, TagUsage } from "./tags.ts";
-export { openTestStore } from "./testing.ts";
+export type { PlacedQuote, QuoteChange } from "./removal/stored-quotes.ts";
+export type { ClusterState } from "./memories/structure.ts";
+export type { TagOrigin, TagRecord, TagUsage } from "./records/tags.ts";
 export {
   buildMatchExpression,
   countHits,
@@ -106,5 +93,5 @@ export {
   tokenize,
   tokenizeForIndex,
   tokenizeQuery,
-} from "./tokenizer.ts";
-export type { VersionRecord } from "./versions.ts";
+} from "./search/tokenizer.ts";
+export type { VersionRecord } from "./provenance/versions.ts";

@@ -1,4 +1,4 @@
-import type { SqlDatabase, SqlStatement } from "./driver.ts";
+import type { SqlDatabase, SqlStatement } from "./sql/driver.ts";
 
 /** Facts about the library as a whole: `schema_version`, `library_id`, `memory_revision` and the like. */
 export class SqliteMetaStore {

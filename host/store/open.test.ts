@@ -12,7 +12,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { reloadConfig } from "#configuration";
 import { setLocaleResolver } from "#language";
-import { openDatabase } from "./driver.ts";
+import { openDatabase } from "./sql/driver.ts";
 import { dbPathFor, SqliteStoreProvider } from "./provider.ts";
 
 let folder: string;

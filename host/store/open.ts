@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
+import { chmodSqlitePrivate } from "#disk";
 import { defineMessages, messages } from "#language";
-import { openDatabase, type SqlDatabase } from "./driver.ts";
-import { chmodSqlitePrivate } from "./private-files.ts";
-import { upgradeSchema } from "./upgrade.ts";
+import { openDatabase, type SqlDatabase } from "./sql/driver.ts";
+import { upgradeSchema } from "./schema/upgrade.ts";
 
 const SCHEMA_VERSION = 3;
 

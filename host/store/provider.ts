@@ -1,12 +1,12 @@
 import { existsSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { config } from "#configuration";
-import type { SqlDatabase } from "./driver.ts";
+import { libraryFiles, mkdirPrivate } from "#disk";
+import type { SqlDatabase } from "./sql/driver.ts";
 import { nowIso } from "./ids.ts";
 import { checkpoint, openDb, SchemaIncompatibleError, storedVersion } from "./open.ts";
-import { libraryFiles, mkdirPrivate } from "./private-files.ts";
 import { createSqliteStore, type SqliteStoreImpl } from "./store.ts";
-import { clearUnusedSpace, firstPageToClear } from "./unused-space.ts";
+import { clearUnusedSpace, firstPageToClear } from "./removal/unused-space.ts";
 
 export type ProbeResult =
   | { status: "ok" }

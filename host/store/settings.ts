@@ -1,5 +1,5 @@
-import { parseJson, toJson } from "./columns.ts";
-import type { SqlDatabase, SqlStatement } from "./driver.ts";
+import { parseJson, toJson } from "./sql/columns.ts";
+import type { SqlDatabase, SqlStatement } from "./sql/driver.ts";
 import { nowIso } from "./ids.ts";
 
 /** Holds for the settings whose key begins with `@prefix`. */

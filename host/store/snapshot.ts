@@ -1,4 +1,4 @@
-import { openDatabase } from "./driver.ts";
+import { openDatabase } from "./sql/driver.ts";
 import { createSqliteStore, type SqliteStoreImpl } from "./store.ts";
 
 /**

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openDb } from "./open.ts";
 import { createSqliteStore } from "./store.ts";
-import { openTestStore } from "./testing.ts";
+import { openTestStore } from "#test/samples/store";
 
 test("closing calls each listener once, also late ones, and closes whatever they do", () => {
   const store = openTestStore();

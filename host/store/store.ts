@@ -1,26 +1,26 @@
-import { SqliteAdminStore } from "./admin.ts";
-import { SqliteChangeStore } from "./changes.ts";
-import { SqliteChunkStore } from "./chunks.ts";
-import { SqliteContributionStore } from "./contributions.ts";
-import { SqliteDictionaryStore } from "./dictionary.ts";
-import type { SqlDatabase, Synchronous } from "./driver.ts";
-import { SqliteEmbeddingStore } from "./embeddings.ts";
-import { Erasure } from "./erasure.ts";
-import { SqliteEvidenceStore } from "./evidence.ts";
-import { SqliteGraphStore } from "./graph.ts";
-import { SqliteMemoryStore } from "./memory-events.ts";
-import { SqliteMergeStore } from "./merges.ts";
+import { SqliteAdminStore } from "./removal/admin.ts";
+import { SqliteChangeStore } from "./provenance/changes.ts";
+import { SqliteChunkStore } from "./records/chunks.ts";
+import { SqliteContributionStore } from "./provenance/contributions.ts";
+import { SqliteDictionaryStore } from "./dictionary/dictionary.ts";
+import type { SqlDatabase, Synchronous } from "./sql/driver.ts";
+import { SqliteEmbeddingStore } from "./search/embeddings.ts";
+import { Erasure } from "./removal/erasure.ts";
+import { SqliteEvidenceStore } from "./provenance/evidence.ts";
+import { SqliteGraphStore } from "./memories/graph.ts";
+import { SqliteMemoryStore } from "./memories/memory-events.ts";
+import { SqliteMergeStore } from "./memories/merges.ts";
 import { SqliteMetaStore } from "./meta.ts";
-import { SqlitePlovikStore } from "./plovik.ts";
-import { SqlitePrivacyStore } from "./privacy.ts";
-import { SqliteRetrievalIndexStore } from "./retrieval.ts";
-import { SqliteRunStore } from "./runs.ts";
-import { SqliteSearchStore } from "./search.ts";
+import { SqlitePlovikStore } from "./records/plovik.ts";
+import { SqlitePrivacyStore } from "./provenance/privacy.ts";
+import { SqliteRetrievalIndexStore } from "./search/retrieval.ts";
+import { SqliteRunStore } from "./records/runs.ts";
+import { SqliteSearchStore } from "./search/search.ts";
 import { SqliteSettingsStore } from "./settings.ts";
-import { SqliteSourceStore } from "./sources.ts";
-import { SqliteStructureStore } from "./structure.ts";
-import { SqliteTagStore } from "./tags.ts";
-import { SqliteVersionStore } from "./versions.ts";
+import { SqliteSourceStore } from "./records/sources.ts";
+import { SqliteStructureStore } from "./memories/structure.ts";
+import { SqliteTagStore } from "./records/tags.ts";
+import { SqliteVersionStore } from "./provenance/versions.ts";
 
 /**
  * One open library: everything outside this room reads and writes memories through it.

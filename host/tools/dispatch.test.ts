@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
 import { currentWriteOrigin, onMemoryChanged, type MemoryChangedEvent } from "#memory";
 import { MEMORY_TOOL_NAMES, MEMORY_TOOLS, type MemoryToolName } from "#memory-tools";
-import { openTestStore } from "#store";
+import { remember } from "#test/samples/memory";
+import { sampleSession } from "#test/samples/session";
+import { openTestStore } from "#test/samples/store";
 import type { MemoryScope } from "#vocabulary";
-import { remember } from "#test/sample-memory";
 import {
   callMemoryTool,
   describeDirectMemoryTool,
@@ -11,7 +12,6 @@ import {
   setSessionResolver,
   type MemoryToolContext,
 } from "./index.ts";
-import { sampleSession } from "./sample-session.ts";
 
 const store = openTestStore();
 const base: MemoryToolContext = { userId: "local", store, session: null };

@@ -1,5 +1,5 @@
+import { buildNodeHit, type HitContext } from "#access";
 import type { ClaimView } from "#memory-tools";
-import { buildNodeHit, type HitContext } from "#reading";
 import { fingerprintOf, type NodeRecord } from "#store";
 import { normalizeScope } from "#vocabulary";
 

@@ -1,4 +1,4 @@
-import { hitContext, type HitContext } from "#reading";
+import { hitContext, type HitContext } from "#access";
 import type { SqliteStoreImpl } from "#store";
 
 /** The graph's own eyes: it works only with what anybody may be reminded of at any time. */

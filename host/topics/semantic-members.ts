@@ -1,5 +1,5 @@
 import { setImmediate } from "node:timers/promises";
-import { buildEventHit, type HitContext, type MemberRef } from "#reading";
+import { buildEventHit, type HitContext, type MemberRef } from "#access";
 import {
   fingerprintOf,
   sha256,

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
-import { openTestStore, type SqliteStoreImpl } from "#store";
-import { remember } from "#test/sample-memory";
+import type { SqliteStoreImpl } from "#store";
+import { remember } from "#test/samples/memory";
+import { openTestStore } from "#test/samples/store";
 import { pairKeyOf, readSemanticMembers, rejectInference, semanticTopicFingerprint } from "#topics";
 
 let store: SqliteStoreImpl;

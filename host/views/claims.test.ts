@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from "vitest";
 import { confirmAttribution } from "#managing";
-import { DELETED_SOURCE_QUOTE, openTestStore, type SqliteStoreImpl } from "#store";
-import { remember } from "#test/sample-memory";
+import { DELETED_SOURCE_QUOTE, type SqliteStoreImpl } from "#store";
+import { remember } from "#test/samples/memory";
+import { openTestStore } from "#test/samples/store";
 import { claimsAndEvidence } from "#views";
 
 let store: SqliteStoreImpl;

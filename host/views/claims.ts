@@ -1,7 +1,7 @@
+import { sourceTitleOf } from "#access";
 import type { ClaimItem, EvidenceItem } from "#api";
 import { projectClaims, statementOf, type ProjectedClaim } from "#memory";
 import { canApplyAttributionToSource } from "#publishing";
-import { sourceTitleOf } from "#reading";
 import type { ContributionRecord, EvidenceRecord, SourceRecord, SqliteStoreImpl } from "#store";
 import { isObject } from "#text";
 import { inferenceInfoOf } from "#topics";

@@ -1,13 +1,12 @@
 import { beforeEach, expect, test } from "vitest";
-import {
-  openTestStore,
-  sampleNode,
-  sampleSource,
-  type DictionaryCandidate,
-  type DictionaryEntryInput,
-  type NodeRecord,
-  type SqliteStoreImpl,
+import type {
+  DictionaryCandidate,
+  DictionaryEntryInput,
+  NodeRecord,
+  SqliteStoreImpl,
 } from "#store";
+import { sampleNode, sampleSource } from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
 import { dictionaryCardsFor } from "#views";
 
 let store: SqliteStoreImpl;

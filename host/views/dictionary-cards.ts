@@ -1,3 +1,4 @@
+import { sourceTitleOf } from "#access";
 import type { DictionaryCandidate, DictionaryCard } from "#api";
 import {
   dictionaryReview,
@@ -7,7 +8,6 @@ import {
   type ReviewQuery,
 } from "#dictionary";
 import { messages } from "#language";
-import { sourceTitleOf } from "#reading";
 import type { DictionaryEntry, NodeRecord, ReviewOccurrence, SqliteStoreImpl } from "#store";
 import { normalizeName } from "#text";
 import type { EntityKind } from "#vocabulary";

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
-import { openTestStore, sampleRun, sampleSource, type SourceRecord } from "#store";
+import type { SourceRecord } from "#store";
+import { sampleRun, sampleSource } from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
 import { displayTitle, sourceDetail, sourceListItems } from "#views";
 
 const capturedAt = new Date(2026, 9, 12, 23, 59).toISOString();

@@ -1,9 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { cancelRun, createRun, publishRun, stageWindow, startRun } from "#publishing";
 import { AssetResult } from "#model-results";
-import { openTestStore, sampleChunk, sampleSource, type SqliteStoreImpl } from "#store";
+import { cancelRun, createRun, publishRun, stageWindow, startRun } from "#publishing";
+import type { SqliteStoreImpl } from "#store";
+import { answersInTurn } from "#test/answers-in-turn";
+import { sampleChunk, sampleSource } from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
 import { Attempt } from "../attempt.ts";
-import { answersInTurn } from "../answers-in-turn.ts";
 import { summarizeDescriptions } from "./descriptions.ts";
 import { finalize } from "./finalize.ts";
 import { resolveRestatements } from "./restatements.ts";

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { reloadConfig } from "#configuration";
 import { TransientModelError, type AgentEngine } from "#engine";
-import { answersInTurn } from "../answers-in-turn.ts";
+import { answersInTurn } from "#test/answers-in-turn";
 import { withEngineRecovery } from "./engine-recovery.ts";
 import { describeImage, imageBody } from "./image.ts";
 import { callModel, gleanWindow, windowMessage } from "./window-call.ts";

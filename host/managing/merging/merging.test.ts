@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { reproject, withMemoryTx } from "#memory";
-import { newId, openTestStore, type MergeCandidate, type SqliteStoreImpl } from "#store";
-import { remember } from "#test/sample-memory";
+import { newId, type MergeCandidate, type SqliteStoreImpl } from "#store";
+import { remember } from "#test/samples/memory";
+import { openTestStore } from "#test/samples/store";
 import { confirmAttribution, confirmDictionaryEntry, decideMerge } from "../index.ts";
 
 const PERSON = { name: "张三", assetClass: "entity", kind: "person" } as const;

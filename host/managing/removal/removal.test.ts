@@ -2,8 +2,10 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { openTestStore, sampleRun, type SqliteStoreImpl } from "#store";
-import { remember } from "#test/sample-memory";
+import type { SqliteStoreImpl } from "#store";
+import { remember } from "#test/samples/memory";
+import { sampleRun } from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
 import {
   correctEvidence,
   deleteMemorySources,

@@ -1,3 +1,4 @@
+import { buildNodeHit, hitContext } from "#access";
 import {
   BEHAVIOR_RULES_VERSION,
   isBehaviorContribution,
@@ -5,7 +6,6 @@ import {
   type ChangeAccumulator,
   type MemoryTxResult,
 } from "#memory";
-import { buildNodeHit, hitContext } from "#reading";
 import { nowIso, sha256, type SqliteStoreImpl } from "#store";
 import { isMyCognition, isOneOf, isOpinionKind } from "#vocabulary";
 import { ManagementRefusal } from "../management.ts";

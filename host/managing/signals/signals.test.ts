@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { openTestStore } from "#store";
-import { remember } from "#test/sample-memory";
+import { remember } from "#test/samples/memory";
+import { openTestStore } from "#test/samples/store";
 import { directional, recordCognitionSignal, type SignalInput } from "../index.ts";
 
 const OPINION = {

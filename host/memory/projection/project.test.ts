@@ -1,12 +1,7 @@
 import { afterEach, expect, test } from "vitest";
 import { reloadConfig } from "#configuration";
-import {
-  sampleContribution,
-  sampleEvidence,
-  type Assertion,
-  type ContributionRecord,
-  type EvidenceRecord,
-} from "#store";
+import type { Assertion, ContributionRecord, EvidenceRecord } from "#store";
+import { sampleContribution, sampleEvidence } from "#test/samples/records";
 import { project, type Projection } from "../index.ts";
 
 afterEach(() => reloadConfig());

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import { openTestStore } from "#store";
+import { openTestStore } from "#test/samples/store";
 import { putSmallModel, smallModelFiles } from "#test/small-model";
 import { createLocalEmbedder, type LocalEmbedder } from "./embedder.ts";
 import { cosineSimilarity, embedSemanticMembers, type MemberText } from "./member-vectors.ts";

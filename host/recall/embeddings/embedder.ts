@@ -1,5 +1,5 @@
 import type { Worker } from "node:worker_threads";
-import { startWorker, WorkerChannel } from "../worker-channel.ts";
+import { startWorker, WorkerChannel } from "#threads";
 import type { EmbeddingRequest, EmbeddingWorkerData } from "./embedding-worker.ts";
 import { prepareEmbeddingAssets, type PrepareOptions } from "./model-folder.ts";
 

@@ -1,6 +1,6 @@
 // Reads texts with the sentence model, in a thread of its own. It never logs or returns any text.
 import { parentPort, receiveMessageOnPort, workerData } from "node:worker_threads";
-import type { WorkerAnswer } from "../worker-channel.ts";
+import type { WorkerAnswer } from "#threads";
 import { loadSentenceModel } from "./inference.ts";
 import { splitToTokenLimit } from "./split-text.ts";
 

@@ -1,5 +1,5 @@
 import { setImmediate } from "node:timers/promises";
-import type { MemberRef } from "#reading";
+import type { MemberRef } from "#access";
 import { nowIso, sha256, type CachedEmbedding, type SqliteStoreImpl } from "#store";
 import type { LocalEmbedder } from "./embedder.ts";
 import { EMBEDDING_DIMENSIONS, EMBEDDING_MODEL_ID, EMBEDDING_REVISION } from "./model.ts";

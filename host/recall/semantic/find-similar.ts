@@ -1,5 +1,5 @@
 import { setImmediate } from "node:timers/promises";
-import { hitContext } from "#reading";
+import { hitContext } from "#access";
 import { readRecallCandidate } from "../candidate.ts";
 import type { RecallEnvironment, RecallRequest, SemanticCandidate } from "../request.ts";
 import { retrievalUnits } from "../retrieval-units.ts";

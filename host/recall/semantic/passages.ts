@@ -1,4 +1,4 @@
-import { hitContext } from "#reading";
+import { hitContext } from "#access";
 import type { SqliteStoreImpl } from "#store";
 import { readRecallCandidate } from "../candidate.ts";
 import { EMBEDDING_REVISION } from "../embeddings/model.ts";

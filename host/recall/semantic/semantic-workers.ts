@@ -1,9 +1,9 @@
 import type { Worker } from "node:worker_threads";
 import type { SqliteStoreImpl } from "#store";
+import { startWorker, WorkerChannel } from "#threads";
 import { createLocalEmbedder, type LocalEmbedder } from "../embeddings/embedder.ts";
 import { embeddingCacheDirectory } from "../embeddings/model-folder.ts";
 import type { SemanticCandidate } from "../request.ts";
-import { startWorker, WorkerChannel } from "../worker-channel.ts";
 import type { IndexedPassage } from "./index-memory.ts";
 import { RETRIEVAL_MODEL_REVISION } from "./passages.ts";
 import type { VectorsRequest, VectorsWorkerData } from "./vectors-worker.ts";

@@ -1,10 +1,10 @@
 // Holds the vectors of all passages in memory and tells which are nearest to a question.
 import { parentPort, workerData } from "node:worker_threads";
 import { createSqliteStore, openDatabase, type RetrievalUnit } from "#store";
+import type { WorkerAnswer } from "#threads";
 import { EMBEDDING_DIMENSIONS } from "../embeddings/model.ts";
 import type { SemanticCandidate } from "../request.ts";
 import { memoryOf } from "../retrieval-units.ts";
-import type { WorkerAnswer } from "../worker-channel.ts";
 
 export type VectorsWorkerData = { userId: string; path: string; modelRevision: string };
 

@@ -1,12 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { dictionaryRoutes } from "#api";
-import {
-  getStoreProvider,
-  sampleNode,
-  sampleSource,
-  type DictionaryEntryInput,
-  type SqliteStoreImpl,
-} from "#store";
+import { getStoreProvider, type DictionaryEntryInput, type SqliteStoreImpl } from "#store";
+import { sampleNode, sampleSource } from "#test/samples/records";
 import { serveLibrary } from "#test/served-library";
 
 const { answer, listConfirmed, listPending, remove, restore, skip } = dictionaryRoutes;

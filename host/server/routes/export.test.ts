@@ -2,13 +2,11 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ExportBundle } from "#api";
 import {
   getStoreProvider,
-  sampleEvent,
-  sampleNode,
-  sampleSource,
   type MemoryEventRecord,
   type NodeRecord,
   type SqliteStoreImpl,
 } from "#store";
+import { sampleEvent, sampleNode, sampleSource } from "#test/samples/records";
 import { serveLibrary } from "#test/served-library";
 
 let library: Awaited<ReturnType<typeof serveLibrary>>;

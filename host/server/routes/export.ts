@@ -1,8 +1,8 @@
 import { setImmediate } from "node:timers/promises";
 import { Hono } from "hono";
 import { exportRoutes } from "#api";
-import { withLocale } from "#configuration";
 import { currentLocale } from "#language";
+import { withLocale } from "#requests";
 import { openSnapshot } from "#store";
 import { exportText } from "#views";
 import type { RequestState } from "../authentication.ts";

@@ -1,4 +1,5 @@
 import { Hono } from "hono";
+import { sourceTitleOf } from "#access";
 import {
   INGEST_TEXT_MEDIA,
   ingestRoutes,
@@ -10,7 +11,6 @@ import { engineWaitReason } from "#engine";
 import { stageContent } from "#extraction";
 import { enqueueRunNow, getJob, startJob, type IngestQueueEntry } from "#intake";
 import { messages } from "#language";
-import { sourceTitleOf } from "#reading";
 import { contentHashOf, createSource, noteCapture, type SourceKind } from "#records";
 import { newId, type SqliteStoreImpl } from "#store";
 import { shorten } from "#text";

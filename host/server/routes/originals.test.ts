@@ -2,7 +2,8 @@ import { renameSync } from "node:fs";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { sourceRoutes } from "#api";
 import { blobPath, saveBlob } from "#records";
-import { getStoreProvider, sampleSource, type SourceRecord } from "#store";
+import { getStoreProvider, type SourceRecord } from "#store";
+import { sampleSource } from "#test/samples/records";
 import { serveLibrary } from "#test/served-library";
 
 let library: Awaited<ReturnType<typeof serveLibrary>>;

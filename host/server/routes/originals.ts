@@ -1,9 +1,9 @@
 import { statSync } from "node:fs";
 import { Hono } from "hono";
 import { sourceRoutes } from "#api";
-import { fileAnswer } from "#configuration";
 import { messages } from "#language";
 import { archiveNameOf, blobPath, buildPreview, thumbOf } from "#records";
+import { fileAnswer } from "#requests";
 import type { SourceRecord, SqliteStoreImpl } from "#store";
 import { displayTitle } from "#views";
 import type { RequestState } from "../authentication.ts";

@@ -1,15 +1,8 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { ingestRoutes, sourceRoutes, type QueryOf } from "#api";
 import { setEngineResolver } from "#engine";
-import {
-  getStoreProvider,
-  sampleChunk,
-  sampleRun,
-  sampleSource,
-  type RunRecord,
-  type SourceRecord,
-  type SqliteStoreImpl,
-} from "#store";
+import { getStoreProvider, type RunRecord, type SourceRecord, type SqliteStoreImpl } from "#store";
+import { sampleChunk, sampleRun, sampleSource } from "#test/samples/records";
 import { scriptedEngine, useEngine } from "#test/scripted-engine";
 import { serveLibrary } from "#test/served-library";
 

@@ -1,8 +1,8 @@
 import { Hono } from "hono";
+import { sourceTitleOf } from "#access";
 import { ingestRoutes, type IngestResponse } from "#api";
 import { planResume, planRetries, startJob, type RetryPlan, type RetryRefusal } from "#intake";
 import { messages } from "#language";
-import { sourceTitleOf } from "#reading";
 import { newId, nowIso, type SqliteStoreImpl } from "#store";
 import type { RequestState } from "../authentication.ts";
 import { conflict, HttpError, notFound } from "../http-error.ts";

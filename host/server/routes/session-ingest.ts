@@ -1,8 +1,8 @@
 import { Hono } from "hono";
+import { sourceTitleOf } from "#access";
 import { ingestRoutes } from "#api";
 import { prepareSessionIngest, SessionExtractingError, startJob } from "#intake";
 import { messages } from "#language";
-import { sourceTitleOf } from "#reading";
 import type { RequestState } from "../authentication.ts";
 import { conflict } from "../http-error.ts";
 import { routeMessages } from "../messages.ts";

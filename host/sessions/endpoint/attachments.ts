@@ -1,8 +1,8 @@
 import { stat } from "node:fs/promises";
-import { fileAnswer } from "#configuration";
 import type { AttachmentUploadResult, SessionId } from "#harness";
 import { messages } from "#language";
-import type { AttachmentStore } from "../attachment-store.ts";
+import { fileAnswer } from "#requests";
+import type { AttachmentStore } from "../attachments/attachment-store.ts";
 import { httpText, Refusal } from "./answers.ts";
 
 /** Stores every file of a form, whatever its field. */

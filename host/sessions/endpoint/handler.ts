@@ -1,6 +1,6 @@
-import { isSameSecret, localeFromHeader, withLocale } from "#configuration";
 import { asSessionId, ATTACHMENTS_ROUTE, FILES_ROUTE, type SessionHeader } from "#harness";
-import { SessionNotFoundError } from "../storage.ts";
+import { isSameSecret, localeFromHeader, withLocale } from "#requests";
+import { SessionNotFoundError } from "../log/storage.ts";
 import { Refusal } from "./answers.ts";
 import { readAttachment, storeUploads } from "./attachments.ts";
 import { eventStream } from "./event-stream.ts";

@@ -1,3 +1,4 @@
+import { listSkills } from "#engine";
 import type {
   Attachment,
   AttachmentId,
@@ -6,10 +7,9 @@ import type {
   RpcResultInput,
   SessionId,
 } from "#harness";
-import { listSkills } from "#engine";
 import { messages } from "#language";
 import type { ModelRuntime } from "#models";
-import type { AttachmentStore } from "../attachment-store.ts";
+import type { AttachmentStore } from "../attachments/attachment-store.ts";
 import { ProviderNotFoundError, refusal } from "../errors.ts";
 import type { SessionManager } from "../manager/session-manager.ts";
 import { httpText } from "./answers.ts";

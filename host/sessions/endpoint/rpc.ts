@@ -11,7 +11,7 @@ import {
 import { messages } from "#language";
 import { messageOf } from "#text";
 import { ProviderNotFoundError, refusal, RunStateError } from "../errors.ts";
-import { SessionNotFoundError } from "../storage.ts";
+import { SessionNotFoundError } from "../log/storage.ts";
 import { httpText } from "./answers.ts";
 import { InvalidParamsError, type Methods } from "./methods.ts";
 

@@ -1,13 +1,13 @@
 import type { Stats } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { basename, isAbsolute, join, normalize, sep } from "node:path";
-import { fileAnswer } from "#configuration";
 import {
   restoredPath,
   type FileTreeEntry,
   type FileTreeResult,
   type SessionHeader,
 } from "#harness";
+import { fileAnswer } from "#requests";
 import { pathWithin, realpathDeep } from "../real-path.ts";
 import { Refusal } from "./answers.ts";
 import { contentTypeOf } from "./content-types.ts";

@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import type { SessionId } from "#harness";
-import { SessionNotFoundError } from "../storage.ts";
+import { SessionNotFoundError } from "../log/storage.ts";
 import { removeManagedFolder } from "./folders.ts";
 import type { LiveSession, Sessions } from "./live-session.ts";
 import { notify } from "./log-writer.ts";

@@ -9,11 +9,11 @@ import type {
   SessionListItem,
   UiEvent,
 } from "#harness";
-import type { AttachmentStore } from "../attachment-store.ts";
+import type { AttachmentStore } from "../attachments/attachment-store.ts";
 import type { AgentProvider, ProviderSession } from "../provider.ts";
-import type { OpenSessionMemory, SessionMemory } from "../session-memory.ts";
-import type { SessionView } from "../session-view.ts";
-import type { SqliteSessionStorage } from "../storage.ts";
+import type { OpenSessionMemory, SessionMemory } from "../memory/session-memory.ts";
+import type { SessionView } from "../view/session-view.ts";
+import type { SqliteSessionStorage } from "../log/storage.ts";
 
 export interface SessionManagerOptions {
   storage: SqliteSessionStorage;

@@ -1,7 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { SessionHeader, SessionId } from "#harness";
-import { emptyView } from "../session-view.ts";
-import { SessionNotFoundError } from "../storage.ts";
+import { emptyView } from "../view/session-view.ts";
+import { SessionNotFoundError } from "../log/storage.ts";
 import { isFolderMissing, makeManagedFolder, managedFolder } from "./folders.ts";
 import type { LiveSession, Sessions } from "./live-session.ts";
 import { append, revisionOf, take } from "./log-writer.ts";

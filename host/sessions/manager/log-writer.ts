@@ -8,9 +8,9 @@ import type {
   TranscriptItem,
   UiEvent,
 } from "#harness";
-import { fold, type ViewChanges } from "../session-view.ts";
-import { movesSession, SessionNotFoundError } from "../storage.ts";
-import type { RunEndEvent } from "../session-memory.ts";
+import { fold, type ViewChanges } from "../view/session-view.ts";
+import { movesSession, SessionNotFoundError } from "../log/storage.ts";
+import type { RunEndEvent } from "../memory/session-memory.ts";
 import type { LiveSession, SessionListener, SessionNotice, Sessions } from "./live-session.ts";
 import { logged } from "./logged.ts";
 

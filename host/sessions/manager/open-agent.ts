@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import type { Attachment } from "#harness";
-import type { ResolvedAttachment } from "../attachment-notes.ts";
+import type { ResolvedAttachment } from "../attachments/attachment-notes.ts";
 import { refusal } from "../errors.ts";
 import type { ProviderSession } from "../provider.ts";
 import { requireProvider } from "./agents.ts";

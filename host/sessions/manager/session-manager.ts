@@ -19,7 +19,7 @@ import {
 import type { MemoryChangedEvent } from "#memory";
 import type { SessionResolver } from "#tools";
 import type { AppliesNextTurn } from "../provider.ts";
-import { MemoryLink, type MemoryAnswerObserver } from "../session-memory.ts";
+import { MemoryLink, type MemoryAnswerObserver } from "../memory/session-memory.ts";
 import { listAgents, requireProvider } from "./agents.ts";
 import { decide } from "./approvals.ts";
 import { archive, unarchive } from "./archive.ts";

@@ -1,5 +1,5 @@
 import { refusal, RunStateError } from "../errors.ts";
-import { SessionNotFoundError } from "../storage.ts";
+import { SessionNotFoundError } from "../log/storage.ts";
 import type { LiveSession } from "./live-session.ts";
 import { closeWhenIdle } from "./open-agent.ts";
 

@@ -3,7 +3,7 @@ import { extname, resolve } from "node:path";
 import type { SessionEvent } from "#harness";
 import type { MemoryAnswerNotice, MemoryReadSet } from "#tools";
 import { pathWithin } from "../real-path.ts";
-import type { RunEndEvent } from "../session-memory.ts";
+import type { RunEndEvent } from "./session-memory.ts";
 import { memoryToolBaseName, parseMemoryToolOutput } from "./memory-refs.ts";
 
 const STATUS = {

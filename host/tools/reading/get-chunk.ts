@@ -1,4 +1,4 @@
-import { hitContext, restrictedChunk, sourceTitleOf } from "#reading";
+import { hitContext, restrictedChunk, sourceTitleOf } from "#access";
 import { implement } from "../implementation.ts";
 import { readerOf } from "./reader.ts";
 

@@ -1,4 +1,4 @@
-import { buildEventHit, hitContext } from "#reading";
+import { buildEventHit, hitContext } from "#access";
 import { implement } from "../implementation.ts";
 import { readerOf } from "./reader.ts";
 

@@ -1,5 +1,5 @@
+import { buildNodeHit, hitContext, type HitContext } from "#access";
 import type { RelatedNode } from "#memory-tools";
-import { buildNodeHit, hitContext, type HitContext } from "#reading";
 import { isNameable } from "#recall";
 import type { EdgeRecord } from "#store";
 import { implement } from "../implementation.ts";

@@ -1,8 +1,8 @@
+import { sourceTitleOf } from "#access";
 import { enqueueRun, runEntry } from "#intake";
 import { messages } from "#language";
 import { emitIngestRecorded } from "#memory";
 import type { MemoryToolOutput } from "#memory-tools";
-import { sourceTitleOf } from "#reading";
 import { contentHashOf } from "#records";
 import type { MemoryToolContext } from "../context.ts";
 import type { ResolvedUserText, SessionAuth } from "../session-auth.ts";

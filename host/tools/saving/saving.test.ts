@@ -11,9 +11,11 @@ import {
   type IngestJobRecordedNotice,
   type IngestRecordedNotice,
 } from "#memory";
-import { openTestStore, type SqliteStoreImpl } from "#store";
+import type { SqliteStoreImpl } from "#store";
 import { jobEnd } from "#test/job-end";
-import { remember } from "#test/sample-memory";
+import { remember } from "#test/samples/memory";
+import { sampleSession } from "#test/samples/session";
+import { openTestStore } from "#test/samples/store";
 import { scriptedEngine, useEngine } from "#test/scripted-engine";
 import {
   callMemoryTool,
@@ -21,7 +23,6 @@ import {
   type MemoryToolContext,
   type SessionAuth,
 } from "../index.ts";
-import { sampleSession } from "../sample-session.ts";
 
 let folder: string;
 let store: SqliteStoreImpl;

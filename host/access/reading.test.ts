@@ -1,0 +1,273 @@
+import { expect, test } from "vitest";
+import type { SqliteStoreImpl } from "#store";
+import { remember } from "#test/samples/memory";
+import { sampleContribution } from "#test/samples/records";
+import { openTestStore } from "#test/samples/store";
+import type { RecallPurpose } from "#vocabulary";
+import {
+  buildChunkHit,
+  buildEventHit,
+  buildNodeHit,
+  hitContext,
+  type HitContext,
+  type ReadEnvironment,
+} from "./index.ts";
+
+type Reader = Partial<ReadEnvironment> & { purpose?: RecallPurpose; session?: boolean };
+
+function reader(store: SqliteStoreImpl, fields: Reader = {}): HitContext {
+  const { purpose = "background", session = false, ...environment } = fields;
+  return hitContext(
+    { store, sessionId: null, allowSoftOnly: false, ...environment },
+    purpose,
+    session,
+  );
+}
+
+/** The hit's tags, or the rule that refused it. */
+function outcome(context: HitContext, nodeId: string) {
+  const admission = buildNodeHit(context, context.store.graph.getNode(nodeId)!);
+  return admission.allowed ? admission.tags : admission.rule;
+}
+
+const FACT = {
+  name: "水",
+  assetClass: "knowledge",
+  kind: "claim",
+  description: "100度沸腾",
+} as const;
+const OPINION = { name: "远程办公", assetClass: "cognition", kind: "opinion" } as const;
+
+test("a node comes with its claims, each with its own evidence and source", () => {
+  const store = openTestStore();
+  const first = remember(store, FACT, { source: { userTitle: "物理笔记" } });
+  const { memoryId } = first;
+  remember(store, { ...FACT, description: "高山上90度沸腾" }, { memoryId });
+  const admission = buildNodeHit(reader(store), store.graph.getNode(memoryId)!);
+  expect(admission).toMatchObject({
+    allowed: true,
+    tags: ["资料:作者指出"],
+    visibleText: "水 100度沸腾 高山上90度沸腾",
+    hit: {
+      text: "水:100度沸腾:高山上90度沸腾",
+      description: "100度沸腾\n高山上90度沸腾",
+      memoryRevision: 2,
+      claims: [{ sourceTitle: "物理笔记", evidenceIds: [first.evidenceId] }, {}],
+      evidence: [{ quote: "100度沸腾", span: [0, 6], sourceDeleted: false }, {}],
+    },
+  });
+});
+
+test("each purpose admits its claims", () => {
+  const store = openTestStore();
+  const nodes = {
+    author: remember(store, FACT),
+    assistantFact: remember(store, { ...FACT, assertedBy: "assistant" }),
+    assistantView: remember(store, { ...OPINION, assertedBy: "assistant" }),
+    mine: remember(store, { ...OPINION, assertedBy: "user", stance: "endorsed" }),
+    mineUnsure: remember(store, {
+      ...OPINION,
+      assertedBy: "user",
+      stance: "endorsed",
+      attributionBasis: "unknown",
+    }),
+    myFact: remember(store, { ...FACT, assertedBy: "user", stance: "endorsed" }),
+    unproved: remember(store, FACT, { evidence: { matchStatus: "unmatched" } }),
+  };
+  const read = (purpose: RecallPurpose) =>
+    Object.fromEntries(
+      Object.entries(nodes).map(([name, { memoryId }]) => [
+        name,
+        outcome(reader(store, { purpose }), memoryId),
+      ]),
+    );
+  expect(read("background")).toEqual({
+    author: ["资料:作者指出"],
+    assistantFact: ["助手整理"],
+    assistantView: "candidate:assistant_unconfirmed",
+    mine: [],
+    mineUnsure: [],
+    myFact: [],
+    unproved: "candidate:no_evidence",
+  });
+  expect(read("source_lookup")).toMatchObject({
+    assistantFact: ["助手生成"],
+    assistantView: ["助手生成"],
+    unproved: ["待核实"],
+  });
+  expect(read("user_view")).toMatchObject({
+    author: "not_user_stance",
+    assistantFact: "assistant_unconfirmed",
+    mine: [],
+    mineUnsure: "not_user_stance",
+    myFact: "not_user_stance",
+  });
+});
+
+test("hidden, forgotten, sensitive and ended memories are refused by their rule", () => {
+  const store = openTestStore();
+  const node = (patch: Parameters<typeof store.graph.patchNode>[1], validUntil?: string) => {
+    const scope = { level: "task", ...(validUntil && { validUntil }) } as const;
+    const { memoryId } = remember(store, { ...FACT, scope });
+    store.graph.patchNode(memoryId, patch);
+    return memoryId;
+  };
+  const now = "2026-03-01T08:00:00.000Z";
+  const sensitive = node({ callPolicy: "soft_only" });
+  const ended = node({}, "2026-03-01");
+  expect(outcome(reader(store), node({ visibility: "hidden" }))).toBe("hidden");
+  expect(outcome(reader(store), node({ callPolicy: "restricted" }))).toBe("restricted");
+  expect(outcome(reader(store), sensitive)).toBe("soft_only_off");
+  expect(outcome(reader(store, { allowSoftOnly: true }), sensitive)[0]).toBe("敏感");
+  expect(outcome(reader(store, { now }), ended)).toBe("expired");
+  expect(outcome(reader(store, { now, purpose: "history" }), ended)[0]).toBe("已失效");
+});
+
+test("what a session deposited is withheld from it until it asks", () => {
+  const store = openTestStore();
+  const source = { originSessionId: "session_1" };
+  const { memoryId, chunkId, sourceId } = remember(store, FACT, { source });
+  const own = reader(store, { sessionId: "session_1" });
+  const chunk = store.chunks.get(chunkId)!;
+  expect(outcome(own, memoryId)).toBe("current_session");
+  expect(buildChunkHit(own, chunk, null, "done")).toEqual({
+    allowed: false,
+    rule: "current_session",
+  });
+  const included = reader(store, { sessionId: "session_1", session: true });
+  expect(outcome(included, memoryId)).toEqual(["资料:作者指出"]);
+  expect(buildChunkHit(included, chunk, store.sources.get(sourceId), null)).toMatchObject({
+    tags: ["原始资料,未整理"],
+  });
+
+  remember(store, { ...FACT, description: "别处也这么说" }, { memoryId });
+  const mixed = buildNodeHit(own, store.graph.getNode(memoryId)!);
+  expect(mixed).toMatchObject({ allowed: true, hit: { description: "别处也这么说" } });
+});
+
+test("text behind a withheld memory is withheld too, from outside tools at the first quote", () => {
+  const store = openTestStore();
+  const shared = remember(store, FACT);
+  const { memoryId, chunkId } = shared;
+  const free = remember(store, { ...FACT, description: "别处也这么说" });
+  const secret = remember(store, OPINION, { evidence: { chunkId } });
+  store.graph.patchNode(secret.memoryId, { callPolicy: "soft_only" });
+  const { contribId } = shared;
+  const [quote] = store.evidence.listByContrib(free.contribId);
+  store.evidence.insertMany([{ ...quote!, evidenceId: "ev_2", contribId, memoryId }]);
+
+  const chunk = store.chunks.get(chunkId)!;
+  const chunkFor = (fields: Reader) => buildChunkHit(reader(store, fields), chunk, null, "done");
+  expect(chunkFor({})).toEqual({ allowed: false, rule: "restricted_span" });
+  expect(chunkFor({ allowSoftOnly: true }).allowed).toBe(true);
+  expect(outcome(reader(store), memoryId)).toEqual(["资料:作者指出"]);
+  expect(outcome(reader(store, { external: true }), memoryId)).toBe("restricted_span");
+  store.evidence.setStatus(["ev_2"], "retired");
+  expect(outcome(reader(store), memoryId)).toBe("restricted_span");
+});
+
+test("an outside tool gets nothing sensitive, whatever marks it", () => {
+  const store = openTestStore();
+  const key = "sk-abcdefghijklmnop";
+  const outside = reader(store, { external: true });
+  const cases = {
+    category: remember(store, { ...FACT, sensitiveCategories: ["health"] }),
+    name: remember(store, { ...FACT, name: key }),
+    quote: remember(store, FACT, { quote: `key ${key}` }),
+    record: remember(store, FACT, { source: { sensitiveFlags: ["health"] } }),
+    title: remember(store, FACT, { source: { userTitle: key } }),
+  };
+  const outcomes = Object.values(cases).map(({ memoryId }) => outcome(outside, memoryId));
+  expect(outcomes).toEqual([
+    "soft_only_off",
+    "soft_only_off",
+    "restricted_span",
+    "restricted_span",
+    "restricted_span",
+  ]);
+  const event = remember(
+    store,
+    { title: "体检", eventType: "event", sensitiveCategories: ["health"] },
+    { memoryKind: "event" },
+  );
+  const record = store.memory.get(event.memoryId)!;
+  expect(buildEventHit(outside, record)).toEqual({ allowed: false, rule: "soft_only_off" });
+  expect(buildEventHit(reader(store), record)).toMatchObject({ hit: { title: "体检" } });
+});
+
+test("a topic is readable while everything that it was derived from is", () => {
+  const store = openTestStore();
+  const member = remember(store, { ...OPINION, assertedBy: "user", stance: "opposed" });
+  const other = remember(store, { ...FACT, description: "与我无关" });
+  const nodeIds = [member.memoryId, other.memoryId];
+  const inputRefs = { nodeIds, contribIds: [member.contribId], evidenceIds: [member.evidenceId] };
+  const graphGrowth = {
+    kind: "hierarchy",
+    operationId: "op",
+    rulesVersion: "graph-growth-v1",
+    createdAt: "2026-03-01T08:00:00.000Z",
+    inputRefs,
+  };
+  const topic = remember(
+    store,
+    { name: "工作", assetClass: "nav", kind: "mid", attributes: { graphGrowth } },
+    { contribution: { origin: "system" }, evidence: { kind: "inference" } },
+  );
+  const topicId = topic.memoryId;
+  const opinions = reader(store, { purpose: "user_view" });
+  expect(outcome(reader(store), topicId)).toEqual(["资料:作者指出"]);
+  expect(outcome(opinions, topicId)).toBe("no_self_opinion_members");
+
+  const memberRefs = nodeIds.map((id) => ({ kind: "node", id }));
+  store.settings.set(`graph-growth:topic:${topicId}`, { memberRefs });
+  expect(buildNodeHit(opinions, store.graph.getNode(topicId)!)).toMatchObject({
+    tags: ["主题:仅本人态3成员"],
+    hit: { text: "工作:【远程办公】远程办公", assertedBy: "unknown", stance: "quoted" },
+  });
+
+  store.graph.patchNode(other.memoryId, { callPolicy: "restricted" });
+  expect(outcome(reader(store), topicId)).toBe("derivation_unreadable");
+  inputRefs.nodeIds = [topicId];
+  const assertion = { evidenceIds: [], attributes: { graphGrowth } };
+  store.contributions.updateAssertion(topic.contribId, assertion, "2026-03-01T08:00:00.000Z");
+  expect(outcome(reader(store), topicId)).toBe("derivation_unreadable");
+});
+
+test("an opinion inferred from behaviour is shown only with what it was inferred from", () => {
+  const store = openTestStore();
+  const adopted = remember(store, { ...OPINION, assertedBy: "other_person" });
+  const inputRefs = {
+    nodeIds: [adopted.memoryId],
+    evidenceIds: [adopted.evidenceId],
+    signalIds: ["1", "2", "3"],
+  };
+  const behavior = {
+    rulesVersion: "cognition-behavior-proposal-v1",
+    calibrated: false,
+    operationId: "op",
+    inputRefs,
+  };
+  const says = {
+    ...OPINION,
+    assertedBy: "user",
+    stance: "endorsed",
+    attributionBasis: "behavior_inferred",
+    attributes: { behavior },
+  } as const;
+  const inferred = remember(store, says, {
+    contribution: { origin: "system" },
+    evidence: { kind: "inference" },
+  });
+  expect(outcome(reader(store), inferred.memoryId)).toEqual([]);
+  store.evidence.setStatus([adopted.evidenceId], "retired");
+  expect(outcome(reader(store), inferred.memoryId)).toBe("behavior_input_unreadable");
+
+  store.contributions.insert(
+    sampleContribution({
+      memoryId: adopted.memoryId,
+      origin: "system",
+      assertion: { evidenceIds: [], ...says },
+    }),
+  );
+  expect(outcome(reader(store), adopted.memoryId)).toBe("behavior_cycle");
+});

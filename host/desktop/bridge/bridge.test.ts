@@ -1,0 +1,55 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { bridgeAnswers } from "./bridge-answers.ts";
+import { answerCalls } from "./bridge-calls.ts";
+import { readDesktopState } from "../desktop-state.ts";
+import type { Libraries } from "../library/libraries.ts";
+
+const pages = { indexUrl: "http://kestrilon.localhost/index.html", devOrigin: null };
+const page = { isTop: true, address: `${pages.indexUrl}#/workspace` };
+const userData = mkdtempSync(join(tmpdir(), "kestrilon-bridge-"));
+afterAll(() => rmSync(userData, { recursive: true }));
+
+const server = { origin: "http://127.0.0.1:4711", token: "secret" };
+let open: { server: typeof server } | null = { server };
+const libraries = { settled: () => Promise.resolve(), current: () => open } as unknown as Libraries;
+const answer = answerCalls(
+  bridgeAnswers({ userData, secureStorage: {} as never }, libraries),
+  pages,
+);
+
+test("only the window's own frame on the program's page is answered", async () => {
+  const strangers = [
+    null,
+    { isTop: false, address: pages.indexUrl },
+    { isTop: true, address: "https://example.org/index.html" },
+  ];
+  for (const sender of strangers)
+    await expect(answer("kestrilon:server-info", [], sender)).rejects.toThrow("forbidden");
+  expect(await answer("kestrilon:server-info", [], page)).toEqual({ ...server, home: homedir() });
+  open = null;
+  await expect(answer("kestrilon:server-info", [], page)).rejects.toThrow("local server 尚未启动");
+});
+
+test.each([
+  ["open-external", "file:///etc/passwd"],
+  ["open-external", "javascript:alert(1)"],
+  ["open-external", "mailto:someone@example.org"],
+  ["open-external", null],
+  ["set-locale", "fr"],
+  ["set-locale", undefined],
+  ["no-such-operation", undefined],
+])("%s refuses %s", async (operation, argument) => {
+  await expect(answer(`kestrilon:${operation}`, [argument], page)).rejects.toThrow(
+    /^(不支持此外部链接|Unknown (language|operation))/,
+  );
+});
+
+test("a new language is stored before it is told", async () => {
+  expect(await answer("kestrilon:set-locale", ["en"], page)).toBe("en");
+  expect(readDesktopState(userData).locale).toBe("en");
+  expect(await answer("kestrilon:locale", [], page)).toBe("en");
+  expect(await answer("kestrilon:desktop-state", [], page)).toMatchObject({ locale: "en" });
+});

@@ -1,0 +1,88 @@
+import { join } from "node:path";
+import { KestrilonProvider } from "#agents/own";
+import type { CleanEngine } from "#api";
+import { mkdirPrivate } from "#disk";
+import type { EngineChoice } from "#engine";
+import { onIngestJobRecorded, onIngestRecorded, onMemoryChanged } from "#memory";
+import type { Environment } from "#platform";
+import type { openLocalMemoryContext } from "#server";
+import {
+  AttachmentStore,
+  createHarnessFetchHandler,
+  createSessionManager,
+  SqliteSessionStorage,
+  type SessionManager,
+} from "#sessions";
+import { recordMemoryAnswer, setSessionResolver } from "#tools";
+import { attachmentText } from "./attachment-text.ts";
+import type { LibraryOptions } from "./library-options.ts";
+import { createModels } from "./models.ts";
+import { resolvePipelineEngine } from "./pipeline-engine.ts";
+
+/** A library's chats, their agents, and the models that agents and pipeline share. */
+export interface Harness {
+  handler: (request: Request) => Promise<Response>;
+  manager: SessionManager;
+  /** The model that reads a record; null when none can be used. */
+  pipelineEngine: (choice: CleanEngine | null) => Promise<EngineChoice | null>;
+  dispose: () => Promise<void>;
+}
+
+interface HarnessOptions extends LibraryOptions {
+  /** The variables of the user's login shell. */
+  env: Environment;
+  memory: ReturnType<typeof openLocalMemoryContext>;
+}
+
+export async function createHarness(options: HarnessOptions): Promise<Harness> {
+  const { userData, dirs, token, version, env, memory } = options;
+  const scratchDir = join(userData, "scratch");
+  for (const folder of [dirs.harness, dirs.workspace, scratchDir]) mkdirPrivate(folder);
+
+  const models = createModels(options);
+  const storage = new SqliteSessionStorage(join(dirs.harness, "harness.db"));
+  const attachments = new AttachmentStore(join(dirs.harness, "attachments"), {
+    extractText: attachmentText,
+  });
+  const agent = new KestrilonProvider({
+    runtime: models,
+    env,
+    memory,
+    paths: { spillDir: join(dirs.harness, "spill"), scratchDir },
+  });
+  const manager = await createSessionManager({
+    storage,
+    attachments,
+    providers: [agent],
+    defaultCwd: (sessionId) => join(dirs.workspace, sessionId),
+  });
+  const handler = createHarnessFetchHandler({
+    manager,
+    attachments,
+    models,
+    token,
+    serverName: "kestrilon-desktop",
+    serverVersion: version,
+  });
+
+  // What chats do to the memory and what the memory does to chats.
+  manager.setMemoryAnswerObserver((notice) => recordMemoryAnswer(memory, notice));
+  setSessionResolver(manager.resolveMemoryToken);
+  const unsubscribe = [
+    onMemoryChanged(manager.onMemoryChanged),
+    onIngestRecorded((notice) => void manager.recordMemoryIngest(notice)),
+    onIngestJobRecorded((notice) => void manager.recordAttachmentIngest(notice)),
+  ];
+
+  return {
+    handler,
+    manager,
+    pipelineEngine: (choice) => resolvePipelineEngine(models, choice),
+    async dispose() {
+      for (const stop of unsubscribe) stop();
+      manager.setMemoryAnswerObserver(null);
+      await manager.dispose();
+      storage.close();
+    },
+  };
+}

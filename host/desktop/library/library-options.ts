@@ -1,0 +1,25 @@
+import type { CredentialStore, Fetch } from "#models";
+import type { Environment } from "#platform";
+import type { LibraryDirs } from "./library-dirs.ts";
+import type { SecureStorage } from "../keys/secure-storage.ts";
+
+/** What all libraries of one run have in common. */
+export interface ProgramRun {
+  userData: string;
+  /** Opens every library to the window. */
+  token: string;
+  version: string;
+  secureStorage: SecureStorage;
+  /** The variables of the user's login shell, which takes its time. */
+  shellEnv: Promise<Environment>;
+  /** Leads to the vendors of models. */
+  fetch: Fetch;
+}
+
+export interface LibraryOptions extends ProgramRun {
+  dirs: LibraryDirs;
+  /** 0: any free one. */
+  port: number;
+  /** The keys of models. */
+  credentials: CredentialStore;
+}

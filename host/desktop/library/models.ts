@@ -1,0 +1,40 @@
+import { join } from "node:path";
+import {
+  FileModelsStore,
+  ModelRuntime,
+  PrefsStore,
+  RELAY_PROVIDER_ID,
+  type CredentialStore,
+} from "#models";
+import { log } from "#platform";
+import { createGuardedCredentialStore } from "../keys/credentials.ts";
+import type { LibraryOptions, ProgramRun } from "./library-options.ts";
+import { t } from "../translation.ts";
+
+const folderOf = (userData: string) => join(userData, "harness");
+
+/** The keys of models, one store for all libraries of this run. */
+export function createCredentials({ userData, secureStorage }: ProgramRun): CredentialStore {
+  return createGuardedCredentialStore({
+    path: join(folderOf(userData), "credentials.bin"),
+    cipherOf: secureStorage.cipher,
+    memoryProviders: [RELAY_PROVIDER_ID],
+    messages: {
+      unavailable: () => t("secureStorage.unavailable"),
+      locked: () => t("secureStorage.locked"),
+    },
+    onDecryptFailure: secureStorage.noteDecryptFailure,
+  });
+}
+
+/** Access to models, with the settings that all libraries share. */
+export function createModels(options: LibraryOptions & { env: NodeJS.ProcessEnv }): ModelRuntime {
+  const { userData, credentials, env, fetch } = options;
+  const shared = folderOf(userData);
+  return new ModelRuntime(credentials, new PrefsStore(join(shared, "prefs.json")), {
+    env,
+    fetch,
+    modelsStore: new FileModelsStore(join(shared, "models-store.json")),
+    log,
+  });
+}

@@ -1,0 +1,79 @@
+import { anchorKeyOf } from "#memory";
+import { newId, nowIso, type ChunkRecord, type SourceRecord } from "#store";
+import type { TextOrigin } from "#vocabulary";
+import type { StructuredChunk } from "./chunking.ts";
+import { speakerRoleOf } from "../conversations/speakers.ts";
+
+/** What the chunks of one text have in common. */
+export type ChunkBatch = {
+  source: SourceRecord;
+  uploadId: string;
+  contentVersion: number;
+  firstOrdinal: number;
+  textOrigin: TextOrigin;
+  turnIds: string[];
+};
+
+/** The rows of a text's pieces, each with its speaker, its neighbours and its stable key. */
+export function* chunkRecords(
+  pieces: Iterable<StructuredChunk>,
+  textLength: number,
+  batch: ChunkBatch,
+): Generator<ChunkRecord> {
+  const { source, uploadId, contentVersion, firstOrdinal, textOrigin, turnIds } = batch;
+  const createdAt = nowIso();
+  let said: ReturnType<typeof speakerRoleOf> = { role: "unknown", speaker: null };
+  let turns = 0;
+  let section: string | null = null;
+  let paragraph = 0;
+  let previousId: string | null = null;
+  let chunkId = newId("chunk");
+
+  for (const { start, end, unit, path, continuation, ...piece } of pieces) {
+    const content = sanitizeForJson(piece.content);
+    if (!continuation) {
+      said = speakerRoleOf(source.docFormat, unit, content);
+      if (unit === "turn") turns++;
+    }
+    const headings = path.join("/");
+    paragraph = headings === section ? paragraph + 1 : 0;
+    section = headings;
+    const ordinal = firstOrdinal + piece.ordinal;
+    const turnId = unit === "turn" ? turnIds[turns - 1] : undefined;
+    const nextId = newId("chunk");
+    const anchor = {
+      start,
+      end,
+      uploadId,
+      unit,
+      path,
+      prev: previousId,
+      next: end < textLength ? nextId : null,
+      ...(turnId && { turnId }),
+      ...(said.speaker && { speaker: said.speaker }),
+    };
+    yield {
+      chunkId,
+      sourceId: source.sourceId,
+      contentVersion,
+      ordinal,
+      anchor: { ...anchor, key: anchorKeyOf(anchor, contentVersion, ordinal, paragraph) },
+      content,
+      textOrigin,
+      speakerRole: said.role,
+      summary: "",
+      keywords: [],
+      fingerprint: null,
+      createdAt,
+    };
+    previousId = chunkId;
+    chunkId = nextId;
+  }
+}
+
+/** Without what JSON and SQLite's texts can't carry: NUL characters and halves of characters. */
+export function sanitizeForJson(text: string): string {
+  return text.isWellFormed() && !text.includes("\0")
+    ? text
+    : text.replace(/[\p{Surrogate}\0]/gu, "");
+}

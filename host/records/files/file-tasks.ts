@@ -1,0 +1,102 @@
+import { readFile, stat } from "node:fs/promises";
+import { Worker } from "node:worker_threads";
+import { config } from "#configuration";
+import { currentLocale, messages, type Locale } from "#language";
+import { extensionOf } from "./file-names.ts";
+import { mediaDoc, typeRefusal } from "./file-types.ts";
+import { pipelineMessages } from "../messages.ts";
+import { type ParsedDoc, parseFile, type ParseResult, type ParseSettings } from "./parse-file.ts";
+import { type FilePreview, previewReader } from "./preview.ts";
+
+/** A file in memory, or on the disk: then only its reader loads it. */
+export type UploadFile = { name: string; mime: string } & (
+  | { bytes: Uint8Array }
+  | { path: string }
+);
+
+export type FileTask = {
+  kind: "parse" | "preview";
+  file: UploadFile;
+  settings: ParseSettings;
+  locale: Locale;
+};
+
+/**
+ * What the reader sends: documents in portions, and what doesn't fit in one of the last document's text,
+ * each to be acknowledged; at last its result.
+ */
+export type FileAnswer =
+  | { docs: ParsedDoc[] }
+  | { text: string }
+  | { result: ParseResult | Uint8Array<ArrayBuffer> };
+
+const PACKED = new Set(["pdf", "docx", "xlsx", "xlsm", "zip"]);
+const SMALL = 100_000;
+
+/** The texts of a file, or the reason why there are none. Only small plain texts are read on the event loop. */
+export async function parseUpload(file: UploadFile): Promise<ParseResult> {
+  const media = mediaDoc(file.name);
+  if (media) return { ok: true, docs: media };
+  const reason = typeRefusal(file.name, file.mime);
+  if (reason !== null) return { ok: false, reason };
+  const settings = parseSettings();
+  try {
+    const bytes = await smallText(file);
+    if (bytes) return await parseFile({ ...file, bytes }, settings);
+    const docs: ParsedDoc[] = [];
+    const task: FileTask = { kind: "parse", file, settings, locale: currentLocale() };
+    const result = await runTask<ParseResult>(task, (portion) => {
+      if ("docs" in portion) docs.push(...portion.docs);
+      else docs.at(-1)!.text += portion.text;
+    });
+    return result.ok ? { ok: true, docs } : result;
+  } catch (error) {
+    const text = messages(pipelineMessages);
+    const { code, message } = error as NodeJS.ErrnoException;
+    const isFull = code === "ERR_WORKER_OUT_OF_MEMORY";
+    return { ok: false, reason: isFull ? text.outOfMemory : text.parseFailed(message) };
+  }
+}
+
+async function smallText(file: UploadFile): Promise<Uint8Array | null> {
+  if (PACKED.has(extensionOf(file.name))) return null;
+  if ("bytes" in file) return file.bytes.length <= SMALL ? file.bytes : null;
+  return (await stat(file.path)).size <= SMALL ? readFile(file.path) : null;
+}
+
+/**
+ * The file pane's view of an original: tables as rows, a Word document as HTML. It comes as the JSON text
+ * of a `FilePreview`, as a table may have millions of cells. A failed reader throws.
+ */
+export async function buildPreview(file: UploadFile): Promise<Uint8Array<ArrayBuffer>> {
+  const none: FilePreview = { kind: "none" };
+  if (!previewReader(file.name)) return new TextEncoder().encode(JSON.stringify(none));
+  return runTask({ kind: "preview", file, settings: parseSettings(), locale: currentLocale() });
+}
+
+function parseSettings(): ParseSettings {
+  return {
+    tableRows: config.KESTRILON_EXTRACT_TABLE_ROWS,
+    pdfAssets: config.KESTRILON_PDFJS_ASSETS_DIR,
+  };
+}
+
+function runTask<Result>(
+  task: FileTask,
+  takeIn: (portion: Exclude<FileAnswer, { result: unknown }>) => void = () => {},
+): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const script = new URL("./file-worker.ts", import.meta.url);
+    const worker = new Worker(script, { workerData: task, execArgv: [] });
+    worker.on("message", (answer: FileAnswer) => {
+      if ("result" in answer) {
+        resolve(answer.result as Result);
+      } else {
+        takeIn(answer);
+        worker.postMessage("next", []);
+      }
+    });
+    worker.once("error", reject);
+    worker.once("exit", (code) => reject(new Error(`file reader ended with ${code}`)));
+  });
+}

@@ -1,0 +1,175 @@
+import { messages } from "#language";
+import { messageOf } from "#text";
+import type { DocFormat } from "#vocabulary";
+import { entryText, listEntries, readEntries } from "../readers/archive.ts";
+import { conversationText, detectExport, parseExport } from "../readers/chat-export.ts";
+import { csvToText } from "../readers/csv.ts";
+import { decodeText } from "../readers/decode-text.ts";
+import { docxToMarkdown } from "../readers/docx.ts";
+import { extensionOf, stemOf } from "./file-names.ts";
+import { htmlToText } from "../readers/html.ts";
+import { pipelineMessages } from "../messages.ts";
+import { pdfToText, type PdfText } from "../readers/pdf.ts";
+import { UploadRefusal } from "./refusal.ts";
+import { parseSubtitles } from "../readers/subtitles.ts";
+import { tableHeadView } from "./table-view.ts";
+import { transcriptDoc } from "../conversations/transcripts.ts";
+import { xlsxToText } from "../readers/xlsx.ts";
+
+/** One text that a file holds. Pictures and recordings get theirs later. */
+export type ParsedDoc = {
+  /** The file's name; for a conversation out of an export also "#" and the conversation's id. */
+  filename: string;
+  title: string;
+  text: string;
+  docFormat: DocFormat;
+  /** What extraction reads in place of a long table. */
+  extractView?: { kind: "table_head"; rows: number; text: string };
+  image?: { mime: string };
+  audio?: { mime: string };
+};
+
+/** A refusal's reason is ready to show, in the language of the moment. */
+export type ParseResult = { ok: true; docs: ParsedDoc[] } | { ok: false; reason: string };
+
+export type FileContent = { name: string; mime: string; bytes: Uint8Array };
+export type ParseSettings = { tableRows: number; pdfAssets: string | undefined };
+
+/** Reads a file of any accepted kind. Whatever a reader fails at becomes a refusal. */
+export async function parseFile(file: FileContent, settings: ParseSettings): Promise<ParseResult> {
+  try {
+    return { ok: true, docs: [await readDocs(file, settings)].flat() };
+  } catch (error) {
+    const message = messageOf(error);
+    const isReason = error instanceof UploadRefusal;
+    return {
+      ok: false,
+      reason: isReason ? message : messages(pipelineMessages).parseFailed(message),
+    };
+  }
+}
+
+async function readDocs(
+  file: FileContent,
+  settings: ParseSettings,
+): Promise<ParsedDoc | ParsedDoc[]> {
+  const { bytes } = file;
+  const extension = extensionOf(file.name);
+  switch (extension) {
+    case "pdf":
+      return pdfDoc(file, settings);
+    case "docx":
+      return finish(file, await docxToMarkdown(bytes), "markdown");
+    case "xlsx":
+    case "xlsm":
+      return tableDoc(file, xlsxToText(bytes), settings);
+    case "zip":
+      return archiveDocs(file);
+    case "srt":
+    case "vtt":
+      return subtitleDoc(file, extension);
+    case "json":
+      return splitExport(file, decodeText(bytes)) ?? textDoc(file, settings);
+    default:
+      return textDoc(file, settings);
+  }
+}
+
+function textDoc(file: FileContent, settings: ParseSettings): ParsedDoc {
+  const text = decodeText(file.bytes);
+  switch (extensionOf(file.name)) {
+    case "md":
+    case "markdown":
+      return finish(file, text, "markdown");
+    case "csv":
+    case "tsv":
+      return tableDoc(file, csvToText(text), settings);
+    case "html":
+    case "htm": {
+      const page = htmlToText(text);
+      return finish(file, page.text, "plain_text", page.title);
+    }
+    default:
+      return finish(file, text, "plain_text");
+  }
+}
+
+/** The common end of every reader of one text. */
+function finish(
+  { name }: FileContent,
+  raw: string,
+  docFormat: DocFormat,
+  title?: string | null,
+): ParsedDoc {
+  const text = raw.replace(/\r\n?/g, "\n").trim();
+  if (!text) throw new UploadRefusal(messages(pipelineMessages).noReadableText);
+  return { filename: name, title: title?.trim() || stemOf(name), text, docFormat };
+}
+
+function tableDoc(file: FileContent, table: string, { tableRows: rows }: ParseSettings): ParsedDoc {
+  const doc = finish(file, table, "plain_text");
+  const text = tableHeadView(doc.text, rows);
+  return text === null ? doc : { ...doc, extractView: { kind: "table_head", rows, text } };
+}
+
+async function pdfDoc(file: FileContent, { pdfAssets }: ParseSettings): Promise<ParsedDoc> {
+  const text = messages(pipelineMessages);
+  let pdf: PdfText;
+  try {
+    pdf = await pdfToText(file.bytes, pdfAssets);
+  } catch (error) {
+    const { name, message } = error as Error;
+    if (name === "PasswordException") throw new UploadRefusal(text.pdfEncrypted, { cause: error });
+    if (name !== "InvalidPDFException") throw error;
+    console.warn(`[parse] PDF 损坏 ${file.name}:${message}`);
+    throw new UploadRefusal(text.pdfBroken, { cause: error });
+  }
+  if (!pdf.text.trim()) throw new UploadRefusal(pdf.pages > 0 ? text.pdfNoText : text.pdfNoPages);
+  return finish(file, pdf.text, "plain_text", pdf.title);
+}
+
+const depth = (name: string) => name.split("/").length;
+
+/** An archive is accepted for the chat export in it, and nothing else of it is unpacked. */
+function archiveDocs(file: FileContent): ParsedDoc[] {
+  const text = messages(pipelineMessages);
+  const [name] = listEntries(file.bytes)
+    .map((entry) => entry.name)
+    .filter((path) => path.split("/").at(-1) === "conversations.json" && !path.includes("__MACOSX"))
+    .toSorted((a, b) => depth(a) - depth(b));
+  if (name === undefined) throw new UploadRefusal(text.zipNoExport);
+  const json = entryText(readEntries(file.bytes, (entry) => entry === name)[name]) ?? "";
+  const docs = splitExport(file, json);
+  if (!docs) throw new UploadRefusal(text.notExportShape);
+  return docs;
+}
+
+/** One document per conversation of a chat export; null when the text is none. */
+function splitExport({ name }: FileContent, text: string): ParsedDoc[] | null {
+  let json: unknown;
+  try {
+    json = JSON.parse(text);
+  } catch {
+    return null;
+  }
+  const kind = detectExport(json);
+  if (!kind) return null;
+  const { exportEmpty, untitledConversation } = messages(pipelineMessages);
+  const conversations = parseExport(json, kind);
+  if (conversations.length === 0) throw new UploadRefusal(exportEmpty);
+  return conversations.map((conversation, index) => ({
+    filename: `${name}#${conversation.id || index + 1}`,
+    title: conversation.title || untitledConversation,
+    text: conversationText(conversation, kind),
+    docFormat: "conversation_md",
+  }));
+}
+
+function subtitleDoc({ name, bytes }: FileContent, kind: "srt" | "vtt"): ParsedDoc {
+  const transcript = parseSubtitles(decodeText(bytes), kind);
+  if (transcript.sentences.length === 0) {
+    throw new UploadRefusal(messages(pipelineMessages).noSubtitles(kind));
+  }
+  const title = stemOf(name);
+  return { filename: name, title, ...transcriptDoc(transcript, title) };
+}

@@ -1,0 +1,138 @@
+import { isObject } from "#text";
+import { conversationBody, conversationHeader } from "../conversations/conversation-text.ts";
+import { USER_SPEAKER } from "../conversations/speakers.ts";
+
+type Role = "user" | "assistant";
+export type ExportKind = "chatgpt" | "claude";
+export type ExportedConversation = {
+  id: string;
+  title: string;
+  startedAt: Date | null;
+  turns: { role: Role; text: string }[];
+};
+
+const ASSISTANT_LABEL = { chatgpt: "ChatGPT", claude: "Claude" };
+
+type Json = Record<string, unknown>;
+
+/** Which service wrote an export, told by its shape; null when it is none. */
+export function detectExport(json: unknown): ExportKind | null {
+  const [first] = conversationsOf(json);
+  if (isObject(first?.mapping)) return "chatgpt";
+  return Array.isArray(first?.chat_messages) ? "claude" : null;
+}
+
+/** The conversations in which anybody says anything, in the export's order. */
+export function parseExport(json: unknown, kind: ExportKind): ExportedConversation[] {
+  const read = kind === "chatgpt" ? chatgptConversation : claudeConversation;
+  return conversationsOf(json)
+    .map(read)
+    .filter((conversation) => conversation.turns.length > 0);
+}
+
+export function conversationText(conversation: ExportedConversation, kind: ExportKind): string {
+  const turns = conversation.turns.map(({ role, text }) => ({
+    speaker: role === "user" ? USER_SPEAKER : ASSISTANT_LABEL[kind],
+    text,
+  }));
+  const header = conversationHeader(conversation.title, conversation.startedAt);
+  return `${header}\n\n${conversationBody(turns)}`;
+}
+
+/** An export holds a list of conversations, a shared conversation stands alone. */
+function conversationsOf(json: unknown): Json[] {
+  return (Array.isArray(json) ? json : [json]).filter(isObject);
+}
+
+function chatgptConversation(conversation: Json): ExportedConversation {
+  const mapping = isObject(conversation.mapping) ? conversation.mapping : {};
+  const startedAt = conversation.create_time;
+  return {
+    id: textOf(conversation.conversation_id) || textOf(conversation.id),
+    title: textOf(conversation.title),
+    startedAt: typeof startedAt === "number" ? validDate(startedAt * 1000) : null,
+    turns: turnsOf(messagePath(mapping, conversation.current_node).map(chatgptMessage)),
+  };
+}
+
+/** The messages from the first one to the current one: what edits and new answers replaced is left out. */
+function messagePath(mapping: Json, current: unknown): Json[] {
+  const nodeOf = (id: unknown) =>
+    typeof id === "string" && Object.hasOwn(mapping, id) && isObject(mapping[id])
+      ? mapping[id]
+      : null;
+  const path = new Set<Json>();
+  let node = nodeOf(current) ?? latestLeaf(mapping);
+  while (node && !path.has(node)) {
+    path.add(node);
+    node = nodeOf(node.parent);
+  }
+  return [...path].toReversed().flatMap(({ message }) => (isObject(message) ? [message] : []));
+}
+
+function latestLeaf(mapping: Json): Json | null {
+  const timeOf = ({ message }: Json) =>
+    isObject(message) && typeof message.create_time === "number" ? message.create_time : 0;
+  let latest: Json | null = null;
+  for (const node of Object.values(mapping)) {
+    if (!isObject(node) || (Array.isArray(node.children) && node.children.length > 0)) continue;
+    if (!latest || timeOf(node) > timeOf(latest)) latest = node;
+  }
+  return latest;
+}
+
+type Message = { role: unknown; text: string };
+
+function chatgptMessage(message: Json): Message | null {
+  const { author, metadata, content, recipient } = message;
+  if (!isObject(content) || content.content_type === "user_editable_context") return null;
+  if (isObject(metadata) && metadata.is_visually_hidden_from_conversation) return null;
+  if (recipient && recipient !== "all") return null;
+  const parts = Array.isArray(content.parts) ? content.parts : [];
+  const text =
+    typeof content.text === "string"
+      ? content.text
+      : parts.filter((part) => typeof part === "string").join("\n");
+  return { role: isObject(author) ? author.role : null, text: text.trim() };
+}
+
+function claudeConversation(conversation: Json): ExportedConversation {
+  const messages = Array.isArray(conversation.chat_messages) ? conversation.chat_messages : [];
+  return {
+    id: textOf(conversation.uuid),
+    title: textOf(conversation.name),
+    startedAt: validDate(textOf(conversation.created_at)),
+    turns: turnsOf(messages.filter(isObject).map(claudeMessage)),
+  };
+}
+
+function claudeMessage({ sender, text, content }: Json): Message {
+  const blocks = (Array.isArray(content) ? content : [])
+    .filter((block) => isObject(block) && block.type === "text")
+    .map((block: Json) => textOf(block.text));
+  return {
+    role: sender === "human" ? "user" : sender,
+    text: textOf(text) || blocks.filter(Boolean).join("\n\n"),
+  };
+}
+
+/** One answer often comes as several messages. */
+function turnsOf(messages: (Message | null)[]): ExportedConversation["turns"] {
+  const turns: ExportedConversation["turns"] = [];
+  for (const message of messages) {
+    if (!message?.text || (message.role !== "user" && message.role !== "assistant")) continue;
+    const last = turns.at(-1);
+    if (last?.role === message.role) last.text += `\n\n${message.text}`;
+    else turns.push({ role: message.role, text: message.text });
+  }
+  return turns;
+}
+
+function textOf(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
+
+function validDate(time: number | string): Date | null {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime()) ? null : date;
+}

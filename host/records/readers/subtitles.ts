@@ -1,0 +1,62 @@
+import type { Transcript, TranscriptSentence } from "../conversations/transcripts.ts";
+
+const TIME = String.raw`(?:(?:(\d{1,2}):)?(\d{1,2}):(\d{2})[.,](\d{1,3}))`;
+const CUE = new RegExp(String.raw`^\s*${TIME}\s*-->\s*${TIME}`);
+
+/** Reads a SubRip or WebVTT file as a transcript; without a cue it has no sentences. */
+export function parseSubtitles(raw: string, kind: "srt" | "vtt"): Transcript {
+  const text = raw.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
+  const sentences = text.split(/\n(?:[ \t]*\n)+/).flatMap((block) => cueSentences(block, kind));
+  return {
+    text: sentences.map((sentence) => sentence.text).join("\n"),
+    sentences,
+    durationMs: sentences.at(-1)?.endMs ?? null,
+    provider: kind,
+    model: null,
+  };
+}
+
+function cueSentences(block: string, kind: "srt" | "vtt"): TranscriptSentence[] {
+  const lines = block.split("\n").map((line) => line.trimEnd());
+  if (kind === "vtt" && /^(WEBVTT|NOTE|STYLE|REGION)\b/.test(lines[0] ?? "")) return [];
+  const cueAt = lines.findIndex((line) => CUE.test(line));
+  const times = CUE.exec(lines[cueAt] ?? "");
+  if (!times) return [];
+
+  const [beginMs, endMs] = [milliseconds(times.slice(1, 5)), milliseconds(times.slice(5, 9))];
+  const body = lines.slice(cueAt + 1).join("\n");
+  return voices(body)
+    .map(({ speaker, text }) => ({ beginMs, endMs, text: cleanText(text), speaker }))
+    .filter((sentence) => sentence.text !== "");
+}
+
+function milliseconds([hours = "0", minutes, seconds, fraction = ""]: (
+  | string
+  | undefined
+)[]): number {
+  const whole = (Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds);
+  return whole * 1000 + Number(fraction.padEnd(3, "0"));
+}
+
+/** The pieces of a cue by who says them; without a voice tag, all of it by nobody known. */
+function voices(body: string): { speaker: string | null; text: string }[] {
+  const [unvoiced = "", ...spans] = body.split(/<v(?:\.[^\s>]*)?\s(?=[^<>]*>)/);
+  if (spans.length === 0) return [{ speaker: null, text: unvoiced }];
+  return spans.map((span) => {
+    const nameEnd = span.indexOf(">");
+    const [text = ""] = span.slice(nameEnd + 1).split("</v>", 1);
+    return { speaker: span.slice(0, nameEnd).trim() || null, text };
+  });
+}
+
+const CHARACTERS: Record<string, string> = { nbsp: " ", amp: "&", lt: "<", gt: ">" };
+
+function cleanText(text: string): string {
+  return text
+    .replace(/<[^<>]*>/g, "")
+    .replace(/&(nbsp|amp|lt|gt);/g, (_, name: string) => CHARACTERS[name]!)
+    .split("\n")
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .join(" ");
+}

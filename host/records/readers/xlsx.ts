@@ -1,0 +1,139 @@
+import { messages } from "#language";
+import { entryText, readEntries } from "./archive.ts";
+import { pipelineMessages } from "../messages.ts";
+import { decodeXml } from "./references.ts";
+import { UploadRefusal } from "../files/refusal.ts";
+import { xmlAttribute, xmlTags } from "./xml-tags.ts";
+
+export type Sheet = { name: string; rows: string[][] };
+
+const MAX_CELLS = 20_000_000;
+const LAST_COLUMN = 16_383;
+
+const WORKBOOK = "xl/workbook.xml";
+const RELATIONSHIPS = "xl/_rels/workbook.xml.rels";
+const STRINGS = "xl/sharedStrings.xml";
+
+/** The sheets that hold anything, with the values as the workbook stores them: no formats, no formulas. */
+export function xlsxSheets(bytes: Uint8Array): Sheet[] {
+  const index = readEntries(bytes, (name) => name === WORKBOOK || name === RELATIONSHIPS);
+  const workbook = entryText(index[WORKBOOK]);
+  if (workbook === undefined) throw new Error("不是有效的 xlsx(缺 xl/workbook.xml)");
+  const listed = listSheets(workbook, entryText(index[RELATIONSHIPS]) ?? "");
+
+  const wanted = new Set([STRINGS, ...listed.map((sheet) => sheet.part)]);
+  const parts = readEntries(bytes, (name) => wanted.has(name));
+  const strings = sharedStrings(entryText(parts[STRINGS]) ?? "");
+  const budget = { cells: MAX_CELLS };
+  return listed
+    .map(({ name, part }) => ({
+      name,
+      rows: parseSheet(entryText(parts[part]) ?? "", strings, budget),
+    }))
+    .filter((sheet) => sheet.rows.length > 0);
+}
+
+export function xlsxToText(bytes: Uint8Array): string {
+  return xlsxSheets(bytes)
+    .map(({ name, rows }) => [`# ${name}`, ...rows.map((row) => row.join(" | "))].join("\n"))
+    .join("\n\n");
+}
+
+/** Each sheet's name and the archive entry that holds it. */
+function listSheets(workbook: string, relationships: string): { name: string; part: string }[] {
+  const targets = new Map<string, string>();
+  for (const tag of xmlTags(relationships)) {
+    const id = xmlAttribute(tag, "Id");
+    const target = xmlAttribute(tag, "Target");
+    if (tag.name === "Relationship" && id && target) targets.set(id, target);
+  }
+  const sheets: { name: string; part: string }[] = [];
+  for (const tag of xmlTags(workbook)) {
+    if (tag.name !== "sheet" || !tag.isOpening) continue;
+    const target = targets.get(xmlAttribute(tag, "r:id") ?? "");
+    if (target === undefined) continue;
+    const name = xmlAttribute(tag, "name");
+    sheets.push({
+      name: name === undefined ? "工作表" : decodeXml(name),
+      part: target.startsWith("/") ? target.slice(1) : `xl/${target}`,
+    });
+  }
+  return sheets;
+}
+
+function sharedStrings(xml: string): string[] {
+  const strings: string[] = [];
+  let text = "";
+  let textStart = 0;
+  for (const tag of xmlTags(xml)) {
+    if (tag.name === "t") {
+      if (tag.isClosing && !tag.isOpening) text += decodeXml(xml.slice(textStart, tag.start));
+      textStart = tag.end;
+    } else if (tag.name === "si" && tag.isClosing) {
+      strings.push(text);
+      text = "";
+    }
+  }
+  return strings;
+}
+
+/** `budget` counts the cells down that a workbook may still have, the gaps between its cells included. */
+function parseSheet(xml: string, strings: string[], budget: { cells: number }): string[][] {
+  const rows: string[][] = [];
+  let row: string[] = [];
+  let column = 0;
+  let type: string | undefined;
+  let value: string | null = null;
+  let inline = "";
+  let contentStart = 0;
+
+  for (const tag of xmlTags(xml)) {
+    const endsContent = tag.isClosing && !tag.isOpening;
+    if (tag.name === "c") {
+      if (tag.isOpening) {
+        column = columnOf(xmlAttribute(tag, "r")) ?? row.length;
+        type = xmlAttribute(tag, "t");
+        value = null;
+        inline = "";
+      }
+      if (tag.isClosing) {
+        while (row.length < column) row.push("");
+        row[column] = cellValue(type, value ?? "", inline, strings).trim();
+      }
+    } else if (tag.name === "v") {
+      if (endsContent) value ??= xml.slice(contentStart, tag.start);
+      contentStart = tag.end;
+    } else if (tag.name === "t") {
+      if (endsContent) inline += decodeXml(xml.slice(contentStart, tag.start));
+      contentStart = tag.end;
+    } else if (tag.name === "row" && tag.isClosing) {
+      budget.cells -= row.length;
+      if (budget.cells < 0) throw new UploadRefusal(messages(pipelineMessages).tooManyCells);
+      while (row.at(-1) === "") row.pop();
+      if (row.length) rows.push(row);
+      row = [];
+    }
+  }
+  return rows;
+}
+
+function cellValue(
+  type: string | undefined,
+  value: string,
+  inline: string,
+  strings: string[],
+): string {
+  if (type === "s") return (value.trim() && strings[Number(value)]) || "";
+  if (type === "inlineStr") return inline;
+  if (type === "b") return value === "1" ? "TRUE" : "FALSE";
+  return decodeXml(value);
+}
+
+/** The column of a reference like "AB12", from 0; none for one that no workbook can have. */
+function columnOf(reference: string | undefined): number | undefined {
+  const letters = /^[A-Z]{1,3}(?![A-Z])/.exec(reference ?? "")?.[0];
+  if (!letters) return undefined;
+  let column = 0;
+  for (const letter of letters) column = column * 26 + letter.charCodeAt(0) - 64;
+  return column - 1 <= LAST_COLUMN ? column - 1 : undefined;
+}

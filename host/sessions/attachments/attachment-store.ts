@@ -1,0 +1,108 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { asAttachmentId, Attachment, attachmentKind, type SessionId } from "#harness";
+import { isPathComponent } from "../path-component.ts";
+
+export interface AttachmentUpload {
+  name: string;
+  mime: string;
+  bytes: Uint8Array;
+}
+
+export interface AttachmentStoreOptions {
+  newId?: () => string;
+  /** The text of a document that a model cannot read as it is; null when there is none. */
+  extractText?: (upload: AttachmentUpload) => Promise<string | null>;
+}
+
+const META = "meta.json";
+const TEXT = "text.md";
+
+/**
+ * The files that were sent with messages, in one folder for each session. Where a file lies follows from
+ * its session, id and name alone, so the log need not hold paths.
+ */
+export class AttachmentStore {
+  readonly #root: string;
+  readonly #options: AttachmentStoreOptions;
+
+  constructor(root: string, options: AttachmentStoreOptions = {}) {
+    this.#root = root;
+    this.#options = options;
+  }
+
+  async put(sessionId: SessionId, upload: AttachmentUpload): Promise<Attachment> {
+    const { name, mime, bytes } = upload;
+    const attachment: Attachment = {
+      id: asAttachmentId((this.#options.newId ?? randomUUID)()),
+      name: name.trim() || "未命名",
+      mime,
+      size: bytes.byteLength,
+      kind: attachmentKind(mime),
+    };
+    const folder = this.#folder(sessionId, attachment.id);
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await writeFile(this.path(sessionId, attachment), bytes, { mode: 0o600 });
+    await writeFile(join(folder, META), JSON.stringify(attachment), { mode: 0o600 });
+    const text = attachment.kind === "file" ? await this.#textOf(upload) : null;
+    if (text?.trim()) await writeFile(join(folder, TEXT), text, { mode: 0o600 });
+    return attachment;
+  }
+
+  /** Null for whatever is not a stored attachment. */
+  async get(sessionId: SessionId, attachmentId: string): Promise<Attachment | null> {
+    if (!isPathComponent(sessionId) || !isPathComponent(attachmentId)) return null;
+    try {
+      const meta = await readFile(join(this.#folder(sessionId, attachmentId), META), "utf8");
+      return Attachment.parse(JSON.parse(meta));
+    } catch {
+      return null;
+    }
+  }
+
+  /** Where the bytes lie; the file may have been removed by hand. */
+  path(sessionId: SessionId, attachment: Attachment): string {
+    return join(this.#folder(sessionId, attachment.id), safeFilename(attachment.name));
+  }
+
+  /** Where the extracted text lies, if there was any. */
+  textPath(sessionId: SessionId, attachment: Attachment): string {
+    return join(this.#folder(sessionId, attachment.id), TEXT);
+  }
+
+  async removeSession(sessionId: SessionId): Promise<void> {
+    if (!isPathComponent(sessionId)) return;
+    await rm(join(this.#root, sessionId), { recursive: true, force: true });
+  }
+
+  #folder(sessionId: SessionId, attachmentId: string): string {
+    return join(this.#root, sessionId, attachmentId);
+  }
+
+  async #textOf(upload: AttachmentUpload): Promise<string | null> {
+    try {
+      return (await this.#options.extractText?.(upload)) ?? null;
+    } catch {
+      return null;
+    }
+  }
+}
+
+/** The name under which a file lies on disk, beside the store's own two files. */
+export function safeFilename(name: string): string {
+  const safe = name
+    // oxlint-disable-next-line no-control-regex -- control characters are what this is about
+    .replace(/[\\/:*?"<>|\u0000-\u001f]/g, "_")
+    .replace(/^[\s.]+|[\s.]+$/g, "")
+    .slice(0, 200);
+  const short = wholeCharacters(Buffer.from(safe), MAX_NAME_BYTES);
+  return /^(meta\.json|text\.md)$/i.test(short) ? `_${short}` : short || "file";
+}
+
+/** File systems count a name's bytes: 200 Chinese characters are too many for most of them. */
+const MAX_NAME_BYTES = 250;
+
+// A stream's decoder keeps back a character whose end has not arrived.
+const wholeCharacters = (bytes: Buffer, max: number) =>
+  new TextDecoder().decode(bytes.subarray(0, max), { stream: true });

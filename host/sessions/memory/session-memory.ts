@@ -1,0 +1,185 @@
+import { randomUUID } from "node:crypto";
+import type { CallId, MemoryRefs, SessionEvent, SessionEventOf } from "#harness";
+import type { MemoryChangedEvent } from "#memory";
+import type { MemoryAnswerNotice, SessionAuth, SessionResolver } from "#tools";
+import type { LiveSession } from "../manager/live-session.ts";
+import { append, runningRun } from "../manager/log-writer.ts";
+import { logged } from "../manager/logged.ts";
+import { abort } from "../manager/messages.ts";
+import { answerNotice } from "./answer-notice.ts";
+import { Conversation } from "./conversation.ts";
+import { memoryRefsOf } from "./memory-refs.ts";
+import { OpenReads, type LibraryChange } from "./open-reads.ts";
+import { holdsReads, intersectChanged } from "./read-set.ts";
+import { buildSessionAuth } from "./session-auth.ts";
+
+/** What one loaded session has to do with the memory library. */
+export interface SessionMemory {
+  /** Made anew at every loading, and never stored. */
+  readonly token: string;
+  readonly auth: SessionAuth;
+  /** Follows every stored event in the log's order, from the first; `softOnly` as it was before the event. */
+  fold(event: SessionEvent, softOnly: boolean): void;
+  /** The log was folded, and what an exit had left open is closed. */
+  loaded(): void;
+  /** All events of one step are folded: only now may it write in its turn. */
+  recorded(): void;
+  /** What a tool's result shows of the memory; null when the tool reads none. */
+  refsOf(result: { callId: CallId; output: unknown }): MemoryRefs | null;
+  /** The running run has ended with this event. */
+  runEnded(event: RunEndEvent): void;
+  /** Memories kept for reference only are not allowed any more. */
+  softOnlyEnded(): void;
+  /** The session is no longer loaded. */
+  close(): void;
+}
+
+export type RunEndEvent = SessionEventOf<"run/completed" | "run/failed" | "run/interrupted">;
+
+export type OpenSessionMemory = (session: LiveSession) => SessionMemory;
+
+/** The library only noted that a memory was used: what a session has read still holds. */
+const UNCHANGED_REASONS = ["memory:answer-citation", "graph-growth:attention"];
+
+export type MemoryAnswerObserver = (notice: MemoryAnswerNotice) => unknown;
+
+/** Between the chats and the memory library: the host connects the two. */
+export class MemoryLink {
+  readonly #sessions = new Map<string, LinkedSession>();
+  #known: Pick<MemoryChangedEvent, "libraryId" | "revision"> | null = null;
+  #observer: MemoryAnswerObserver | null = null;
+
+  readonly open: OpenSessionMemory = (live) =>
+    new LinkedSession(live, {
+      loaded: (session) => this.#sessions.set(session.token, session),
+      answered: (notice) => this.#answered(notice),
+      closed: ({ token }) => this.#sessions.delete(token),
+    });
+
+  readonly resolveMemoryToken: SessionResolver = (token) => this.#sessions.get(token)?.auth ?? null;
+
+  readonly onMemoryChanged = (event: MemoryChangedEvent): void => {
+    const { libraryId, revision, reason } = event;
+    const hasGap = this.#known?.libraryId === libraryId && revision > this.#known.revision + 1;
+    this.#known = { libraryId, revision };
+    if (!hasGap && UNCHANGED_REASONS.includes(reason)) return;
+    for (const session of this.#sessions.values()) session.memoryChanged({ event, hasGap });
+  };
+
+  setMemoryAnswerObserver(observer: MemoryAnswerObserver | null): void {
+    this.#observer = observer;
+  }
+
+  #answered(notice: () => MemoryAnswerNotice): void {
+    const observer = this.#observer;
+    if (!observer) return;
+    void (async () => observer(notice()))().catch((error: unknown) =>
+      console.error("[harness] memory answer observer failed:", error),
+    );
+  }
+}
+
+interface LinkEvents {
+  /** From now on the session can be found by its token, and hears of changes. */
+  loaded(session: LinkedSession): void;
+  answered(notice: () => MemoryAnswerNotice): void;
+  closed(session: LinkedSession): void;
+}
+
+class LinkedSession implements SessionMemory {
+  readonly token = randomUUID();
+  readonly auth: SessionAuth;
+  readonly #live: LiveSession;
+  readonly #conversation: Conversation;
+  readonly #events: LinkEvents;
+  readonly #openReads = new OpenReads();
+  /** Changes that the agent cannot know of, though its reading was recorded after them. */
+  #missed: LibraryChange[] = [];
+
+  constructor(live: LiveSession, events: LinkEvents) {
+    this.#live = live;
+    this.#conversation = new Conversation(live.header.restoredAtSeq);
+    this.auth = buildSessionAuth(live, this.#conversation);
+    this.#events = events;
+  }
+
+  fold(event: SessionEvent, softOnly: boolean): void {
+    this.#conversation.add(event, softOnly);
+    this.#missed.push(...this.#openReads.follow(event));
+  }
+
+  recorded(): void {
+    for (const change of this.#missed.splice(0)) this.#compare(change);
+  }
+
+  loaded(): void {
+    this.#events.loaded(this);
+    // What changed while the program was closed cannot be known.
+    this.#forget("revision-gap");
+  }
+
+  refsOf({ callId, output }: { callId: CallId; output: unknown }): MemoryRefs | null {
+    const tool = this.#live.view.transcript.toolOfCall(callId);
+    return tool ? memoryRefsOf(tool.name, output) : null;
+  }
+
+  runEnded(event: RunEndEvent): void {
+    const { events, header } = this.#live;
+    const reads = this.#conversation.readsOf(event.runId);
+    this.#events.answered(() => answerNotice(events, event, reads, header.cwd));
+  }
+
+  softOnlyEnded(): void {
+    if (this.#conversation.softReads) this.#forget("soft-only-off");
+  }
+
+  close(): void {
+    this.#events.closed(this);
+  }
+
+  memoryChanged(change: LibraryChange): void {
+    this.#openReads.changed(change);
+    this.#compare(change);
+  }
+
+  /** Whether what the agent has read still holds. */
+  #compare({ event, hasGap }: LibraryChange): void {
+    const { libraryId, revision, changed, origin } = event;
+    const { reads } = this.#conversation;
+    if (!holdsReads(reads)) return;
+    if (origin?.sessionId === this.#live.id && !hasGap) return;
+    if (reads.libraryId && reads.libraryId !== libraryId) {
+      this.#invalidate({ libraryId, revision, hits: 0, reason: "library-changed" });
+    } else if (hasGap || reads.opaque) {
+      this.#invalidate({ libraryId, revision, hits: 0, reason: "revision-gap" });
+    } else {
+      const hits = intersectChanged(reads, changed);
+      if (hits > 0) this.#invalidate({ libraryId, revision, hits, reason: "changed" });
+    }
+  }
+
+  #forget(reason: "revision-gap" | "soft-only-off"): void {
+    const { reads } = this.#conversation;
+    if (!holdsReads(reads)) return;
+    this.#invalidate({
+      libraryId: reads.libraryId ?? "",
+      revision: reads.revision,
+      hits: 0,
+      reason,
+    });
+  }
+
+  /** The next run begins anew; a running one would answer from what is no longer true. */
+  #invalidate(
+    change: Pick<
+      SessionEventOf<"memory/context-invalidated">,
+      "libraryId" | "revision" | "hits" | "reason"
+    >,
+  ): void {
+    const live = this.#live;
+    if (live.closed || live.view.run.memoryStale) return;
+    const runId = runningRun(live);
+    append(live, [{ type: "memory/context-invalidated", runId, ...change }]);
+    if (runId) logged("abort after memory invalidation failed", () => abort(live, false));
+  }
+}

@@ -1,0 +1,102 @@
+import { normalizeForMatch } from "#text";
+import type { DictionaryEntryType } from "#vocabulary";
+import { parseJson, toJson } from "../sql/columns.ts";
+import { LISTED } from "../sql/conditions.ts";
+import { type DictionaryEntry, wordKeys } from "./dictionary-entries.ts";
+import {
+  type DictionarySourceState,
+  snapshotFor,
+  type SourceReviewStatus,
+} from "./dictionary-review.ts";
+import type { SqlDatabase, SqlStatement } from "../sql/driver.ts";
+import { nowIso } from "../ids.ts";
+
+/** What each source remembers of the words that were met in it. */
+export class DictionarySourceStates {
+  readonly #db: SqlDatabase;
+  readonly #remember: SqlStatement;
+
+  constructor(db: SqlDatabase) {
+    this.#db = db;
+    this.#remember = db.prepare(
+      `INSERT INTO dictionary_source_states
+         (source_id, term_key, entry_type, status, entry_json, created_at, updated_at)
+       SELECT source_id, @termKey, @entryType, 'pending', @snapshot, @at, @at
+       FROM sources WHERE source_id = @sourceId
+       ON CONFLICT DO UPDATE SET entry_json = excluded.entry_json
+         WHERE @isPrimary AND status = 'pending'`,
+    );
+  }
+
+  /** Of some sources, or of all. */
+  list(sourceIds?: readonly string[]): DictionarySourceState[] {
+    return sourceIds
+      ? this.#select(`WHERE source_id IN ${LISTED}`, toJson(sourceIds))
+      : this.#select();
+  }
+
+  /** Of every source that remembers one of the words. */
+  listByWords(termKeys: readonly string[]): DictionarySourceState[] {
+    return this.#select(`WHERE term_key IN ${LISTED}`, toJson(termKeys));
+  }
+
+  #select(which = "", ...parameters: string[]): DictionarySourceState[] {
+    return this.#db
+      .prepareOnce(`SELECT * FROM dictionary_source_states ${which} ORDER BY rowid`)
+      .all(...parameters)
+      .map((row) => ({
+        sourceId: row.source_id as string,
+        termKey: row.term_key as string,
+        entryType: row.entry_type as DictionaryEntryType,
+        status: row.status as SourceReviewStatus,
+        snapshot: parseJson<DictionaryEntry | null>(row.entry_json, null),
+      }));
+  }
+
+  /** A skipped word stays skipped, and only its primary source may tell a pending one anew. */
+  remember(entry: DictionaryEntry, sourceId: string): void {
+    this.#remember.run({
+      sourceId,
+      termKey: normalizeForMatch(entry.term),
+      entryType: entry.entryType,
+      snapshot: toJson(snapshotFor(entry, sourceId)),
+      at: nowIso(),
+      isPrimary: entry.confirmedFrom === sourceId,
+    });
+  }
+
+  setStatus(entry: DictionaryEntry, sourceId: string, status: SourceReviewStatus): void {
+    this.#db
+      .prepare(
+        `UPDATE dictionary_source_states SET status = ?, updated_at = ?
+         WHERE source_id = ? AND entry_type = ? AND term_key IN (SELECT value FROM json_each(?))`,
+      )
+      .run(status, nowIso(), sourceId, entry.entryType, toJson(wordKeys(entry)));
+  }
+
+  /** What was remembered of one entry now speaks of the other. */
+  repoint(entryId: string, keptId: string): void {
+    this.#db
+      .prepare(
+        `UPDATE dictionary_source_states SET entry_json = json_set(entry_json, '$.entryId', ?)
+         WHERE json_valid(entry_json) AND entry_json ->> '$.entryId' = ?`,
+      )
+      .run(keptId, entryId);
+  }
+
+  /** Every source forgets the word. */
+  clear(entry: DictionaryEntry): void {
+    this.#db
+      .prepare(
+        `DELETE FROM dictionary_source_states
+         WHERE entry_type = ? AND term_key IN (SELECT value FROM json_each(?))`,
+      )
+      .run(entry.entryType, toJson(wordKeys(entry)));
+  }
+
+  removeSources(sourceIds: readonly string[]): void {
+    this.#db
+      .prepare(`DELETE FROM dictionary_source_states WHERE source_id IN ${LISTED}`)
+      .run(toJson(sourceIds));
+  }
+}

@@ -1,0 +1,158 @@
+import { LISTED, pageLimit } from "../sql/conditions.ts";
+import type { SqlDatabase, SqlStatement } from "../sql/driver.ts";
+import { FullTextIndex } from "../search/fulltext.ts";
+import { CHUNKS, type ChunkRecord } from "./source-records.ts";
+import { tokenizeForIndex } from "../search/tokenizer.ts";
+
+export type ChunkPage = {
+  contentVersion?: number | undefined;
+  /** Only chunks behind this ordinal. */
+  after?: number | undefined;
+  limit?: number | undefined;
+};
+
+/** The text of the records, in pieces; what the evidence of memories quotes. */
+export class SqliteChunkStore {
+  readonly #db: SqlDatabase;
+  readonly #fullText: FullTextIndex;
+  readonly #get: SqlStatement;
+
+  constructor(db: SqlDatabase) {
+    this.#db = db;
+    this.#fullText = new FullTextIndex(db, "chunk");
+    this.#get = db.prepare("SELECT * FROM source_chunks WHERE chunk_id = ?");
+  }
+
+  get(chunkId: string): ChunkRecord | null {
+    const row = this.#get.get(chunkId);
+    return row && CHUNKS.toRecord(row);
+  }
+
+  getMany(chunkIds: readonly string[]): Map<string, ChunkRecord> {
+    const found = CHUNKS.select(this.#db, `WHERE chunk_id IN ${LISTED}`, JSON.stringify(chunkIds));
+    return new Map(found.map((chunk) => [chunk.chunkId, chunk]));
+  }
+
+  /** A source's chunks in their order, of its current content version unless the page names one. */
+  listBySource(sourceId: string, page: ChunkPage = {}): ChunkRecord[] {
+    const version = page.contentVersion ?? this.currentVersion(sourceId);
+    const ofVersion = "WHERE source_id = ? AND content_version = ?";
+    if (page.after === undefined && page.limit === undefined) {
+      return CHUNKS.select(this.#db, `${ofVersion} ORDER BY ordinal`, sourceId, version);
+    }
+    return CHUNKS.select(
+      this.#db,
+      `${ofVersion} AND ordinal > ? ORDER BY ordinal LIMIT ?`,
+      sourceId,
+      version,
+      page.after ?? -1,
+      pageLimit(page.limit ?? 50, 500),
+    );
+  }
+
+  /** All chunks of a content version from an ordinal on: what is new in a record that grows. */
+  listFrom(sourceId: string, contentVersion: number, ordinal: number): ChunkRecord[] {
+    return CHUNKS.select(
+      this.#db,
+      "WHERE source_id = ? AND content_version = ? AND ordinal >= ? ORDER BY ordinal",
+      sourceId,
+      contentVersion,
+      ordinal,
+    );
+  }
+
+  /** How many characters a content version has. */
+  textLength(sourceId: string, contentVersion: number): number {
+    const row = this.#db
+      .prepareOnce<{ length: number }>(
+        `SELECT COALESCE(SUM(LENGTH(content)), 0) AS length FROM source_chunks
+         WHERE source_id = ? AND content_version = ?`,
+      )
+      .get(sourceId, contentVersion);
+    return row?.length ?? 0;
+  }
+
+  /** The ids of the present chunks of several sources. */
+  listIds(sourceIds: readonly string[]): string[] {
+    return this.#db
+      .prepareOnce<{ chunk_id: string }>(
+        `SELECT chunk_id FROM sources JOIN source_chunks USING (source_id, content_version)
+         WHERE source_id IN ${LISTED}`,
+      )
+      .all(JSON.stringify(sourceIds))
+      .map((row) => row.chunk_id);
+  }
+
+  /** What is kept of a record's text as it was before or after this content version. */
+  listOtherVersions(sourceId: string, contentVersion: number): ChunkRecord[] {
+    return CHUNKS.select(
+      this.#db,
+      "WHERE source_id = ? AND content_version <> ? ORDER BY content_version, ordinal",
+      sourceId,
+      contentVersion,
+    );
+  }
+
+  currentVersion(sourceId: string): number {
+    const source = this.#db
+      .prepareOnce<{ content_version: number }>(
+        "SELECT content_version FROM sources WHERE source_id = ?",
+      )
+      .get(sourceId);
+    return source?.content_version ?? 1;
+  }
+
+  /** Writes all of them or none. An existing chunk is overwritten, except for its creation time. */
+  insertMany(chunks: readonly ChunkRecord[]): void {
+    this.#db.transaction(() => {
+      for (const chunk of chunks) {
+        CHUNKS.write(this.#db, chunk, ["createdAt"]);
+        this.#fullText.put(chunk.chunkId, tokenizeForIndex(chunk.content), chunk.sourceId);
+      }
+    });
+  }
+
+  /**
+   * Deletes a source's chunks, of one content version when it is given, and tells how many. Those that are
+   * kept stay readable, but search finds none of them.
+   */
+  deleteBySource(
+    sourceId: string,
+    contentVersion?: number,
+    keptIds: readonly string[] = [],
+  ): number {
+    return this.#db.transaction(() => {
+      const chunkIds = this.#db
+        .prepareOnce<{ chunk_id: string }>(
+          `SELECT chunk_id FROM source_chunks WHERE source_id = @sourceId
+           AND (@contentVersion IS NULL OR content_version = @contentVersion)`,
+        )
+        .all({ sourceId, contentVersion })
+        .map((chunk) => chunk.chunk_id);
+      this.#fullText.remove(chunkIds);
+      const kept = new Set(keptIds);
+      return this.#db
+        .prepareOnce(`DELETE FROM source_chunks WHERE chunk_id IN ${LISTED}`)
+        .run(JSON.stringify(chunkIds.filter((id) => !kept.has(id)))).changes;
+    });
+  }
+
+  /** The chunk stays readable, but search no longer finds it. */
+  dropFts(chunkId: string): void {
+    this.#fullText.remove([chunkId]);
+  }
+
+  /** Replaces a chunk's text, for redaction. One that was taken out of search stays out. */
+  rewriteContent(chunkId: string, content: string): void {
+    this.#db.transaction(() => {
+      const chunk = this.#db
+        .prepareOnce<{ source_id: string | null }>(
+          "UPDATE source_chunks SET content = ? WHERE chunk_id = ? RETURNING source_id",
+        )
+        .get(content, chunkId);
+      if (!chunk || !this.#fullText.has(chunkId)) return;
+      this.#fullText.remove([chunkId]);
+      this.#fullText.put(chunkId, tokenizeForIndex(content), chunk.source_id);
+    });
+  }
+}

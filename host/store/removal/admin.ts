@@ -1,0 +1,280 @@
+import { parseJson, toJson } from "../sql/columns.ts";
+import { LISTED } from "../sql/conditions.ts";
+import type { MemoryRef } from "../provenance/contributions.ts";
+import { detachDeletedSources } from "./deleted-source.ts";
+import { SqliteDictionaryStore } from "../dictionary/dictionary.ts";
+import type { SqlDatabase } from "../sql/driver.ts";
+import type { MemorySources } from "../provenance/evidence.ts";
+import { FullTextIndex } from "../search/fulltext.ts";
+import { nowIso } from "../ids.ts";
+import { compact, wipeTables } from "./wipe.ts";
+
+/** What the deletion of some records does to the memories built from them. */
+export type SourceDeletionImpact = {
+  /** How many of the given records exist. */
+  sources: number;
+  chunks: number;
+  /** Memories that no other record supports. */
+  exclusiveNodes: string[];
+  sharedNodes: string[];
+  edges: number;
+  events: number;
+  exclusiveEvents: string[];
+  sharedEvents: string[];
+};
+
+/** "exclusive" also deletes the memories that only these records support, "cascade" the shared ones too. */
+export type DeletionMode = "source_only" | "exclusive" | "cascade";
+
+export type WipeCounts = {
+  sources: number;
+  chunks: number;
+  nodes: number;
+  edges: number;
+  events: number;
+  dictionary: number;
+};
+
+const MANIFEST_TABLES = [
+  "sources",
+  "source_chunks",
+  "graph_nodes",
+  "graph_edges",
+  "memory_events",
+  "memory_contributions",
+  "memory_evidence",
+  "extraction_runs",
+  "user_dictionary",
+  "tags",
+] as const;
+
+/**
+ * Deletion, which is for good, and what goes with it. Nothing here recomputes a memory: the caller
+ * reprojects what `deleteSources` returns.
+ */
+export class SqliteAdminStore {
+  readonly #db: SqlDatabase;
+  readonly #userId: string;
+  readonly #path: string;
+
+  constructor(db: SqlDatabase, userId: string, path: string) {
+    this.#db = db;
+    this.#userId = userId;
+    this.#path = path;
+  }
+
+  /** The memories that rest on any of the sources, each with all sources that support it. */
+  memoriesTouching(sourceIds: string[]): MemorySources[] {
+    return this.#db
+      .prepare<{ kind: MemoryRef["memoryKind"]; id: string; sources: string }>(
+        `WITH given AS MATERIALIZED (SELECT value FROM json_each(?)),
+         touched AS MATERIALIZED (
+           SELECT kind, id, min(place) AS place FROM (
+             SELECT memory_kind AS kind, memory_id AS id, 0 AS place FROM memory_evidence
+             WHERE source_id IN given AND status = 'active'
+             UNION ALL
+             SELECT memory_kind, memory_id, 1 FROM memory_contributions
+             WHERE source_id IN given AND status IN ('active', 'provisional')
+           ) GROUP BY kind, id
+         )
+         SELECT kind, id, (
+           SELECT json_group_array(source_id) FROM (
+             SELECT source_id FROM memory_evidence
+             WHERE memory_kind = touched.kind AND memory_id = touched.id AND status = 'active'
+             UNION
+             SELECT source_id FROM memory_contributions
+             WHERE memory_kind = touched.kind AND memory_id = touched.id AND status IN ('active', 'provisional')
+           ) WHERE source_id IS NOT NULL
+         ) AS sources
+         FROM touched ORDER BY place`,
+      )
+      .all(toJson(sourceIds))
+      .map(({ kind, id, sources }) => ({
+        memoryKind: kind,
+        memoryId: id,
+        sourceIds: parseJson<string[]>(sources, []),
+      }));
+  }
+
+  previewSourceDeletion(sourceIds: string[]): SourceDeletionImpact {
+    return this.#impactOn(this.memoriesTouching(sourceIds), sourceIds);
+  }
+
+  #impactOn(touched: MemorySources[], sourceIds: string[]): SourceDeletionImpact {
+    const given = new Set(sourceIds);
+    const idsOf = (kind: MemoryRef["memoryKind"], exclusive: boolean) =>
+      touched
+        .filter((memory) => memory.memoryKind === kind)
+        .filter((memory) => memory.sourceIds.every((id) => given.has(id)) === exclusive)
+        .map((memory) => memory.memoryId);
+    const exclusiveEvents = idsOf("event", true);
+    const sharedEvents = idsOf("event", false);
+    return {
+      sources: this.#count(`sources WHERE source_id IN ${LISTED}`, toJson(sourceIds)),
+      chunks: this.#count(`source_chunks WHERE source_id IN ${LISTED}`, toJson(sourceIds)),
+      exclusiveNodes: idsOf("node", true),
+      sharedNodes: idsOf("node", false),
+      edges: touched.filter((memory) => memory.memoryKind === "edge").length,
+      events: exclusiveEvents.length + sharedEvents.length,
+      exclusiveEvents,
+      sharedEvents,
+    };
+  }
+
+  /** Returns what `previewSourceDeletion` told and the touched memories that are still there. */
+  deleteSources(
+    sourceIds: string[],
+    mode: DeletionMode,
+  ): SourceDeletionImpact & { reproject: MemoryRef[] } {
+    return this.#db.transaction(() => {
+      const touched = this.memoriesTouching(sourceIds);
+      const impact = this.#impactOn(touched, sourceIds);
+      if (sourceIds.length === 0) return { ...impact, reproject: [] };
+      this.#removeSources(sourceIds, mode === "source_only");
+
+      const nodes = mode === "source_only" ? [] : [...impact.exclusiveNodes];
+      const events = mode === "source_only" ? [] : [...impact.exclusiveEvents];
+      if (mode === "cascade") {
+        nodes.push(...impact.sharedNodes);
+        events.push(...impact.sharedEvents);
+      }
+      this.deleteNodes(nodes);
+      this.deleteEvents(events);
+      const deleted = { node: new Set(nodes), event: new Set(events), edge: new Set<string>() };
+      const reproject = touched
+        .filter(({ memoryKind, memoryId }) => !deleted[memoryKind].has(memoryId))
+        .map(({ memoryKind, memoryId }) => ({ memoryKind, memoryId }));
+      return { ...impact, reproject };
+    });
+  }
+
+  /** Deletes the nodes with their edges and everything that hangs on either. */
+  deleteNodes(nodeIds: string[]): void {
+    if (nodeIds.length === 0) return;
+    const ids = toJson(nodeIds);
+    this.#db.transaction(() => {
+      const edges = this.#db
+        .prepare<{ id: string }>(
+          `SELECT edge_id AS id FROM graph_edges WHERE from_node_id IN ${LISTED}
+           UNION SELECT edge_id FROM graph_edges WHERE to_node_id IN ${LISTED}`,
+        )
+        .all(ids, ids);
+      const edgeIds = toJson(edges.map(({ id }) => id));
+      this.#delete(`graph_edges WHERE edge_id IN ${LISTED}`, edgeIds);
+      this.#deleteProvenance("edge", edgeIds);
+      new FullTextIndex(this.#db, "node").remove(nodeIds);
+      this.#delete(`graph_nodes WHERE node_id IN ${LISTED}`, ids);
+      this.#deleteProvenance("node", ids);
+      this.#delete(
+        `semantic_embeddings WHERE content_kind = 'node' AND content_id IN ${LISTED}`,
+        ids,
+      );
+      this.#db
+        .prepare(
+          `UPDATE user_dictionary SET target_node_id = NULL WHERE target_node_id IN ${LISTED}`,
+        )
+        .run(ids);
+    });
+  }
+
+  deleteEvents(eventIds: string[]): void {
+    if (eventIds.length === 0) return;
+    const ids = toJson(eventIds);
+    this.#db.transaction(() => {
+      this.#db
+        .prepare(`UPDATE memory_events SET supersedes_id = NULL WHERE supersedes_id IN ${LISTED}`)
+        .run(ids);
+      new FullTextIndex(this.#db, "event").remove(eventIds);
+      this.#delete(`memory_events WHERE event_id IN ${LISTED}`, ids);
+      this.#deleteProvenance("event", ids);
+      this.#delete(
+        `semantic_embeddings WHERE content_kind = 'event' AND content_id IN ${LISTED}`,
+        ids,
+      );
+    });
+  }
+
+  /** Empties the memory and tells what was there. Call it outside any transaction. */
+  wipeMemory(): WipeCounts {
+    const counts = {
+      sources: this.#count("sources"),
+      chunks: this.#count("source_chunks"),
+      nodes: this.#count("graph_nodes"),
+      edges: this.#count("graph_edges"),
+      events: this.#count("memory_events"),
+      dictionary: this.#count("user_dictionary"),
+    };
+    wipeTables(this.#db);
+    return counts;
+  }
+
+  /** Makes deleted content unrecoverable; a failure means that it may still be in the file. */
+  compactAfterWipe(): void {
+    compact(this.#db);
+  }
+
+  exportIds(): { nodeIds: string[]; eventIds: string[]; sourceIds: string[] } {
+    const ids = (table: string, column: string) =>
+      this.#db
+        .prepare<{ id: string }>(`SELECT ${column} AS id FROM ${table} ORDER BY ${column}`)
+        .all()
+        .map(({ id }) => id);
+    return {
+      nodeIds: ids("graph_nodes", "node_id"),
+      eventIds: ids("memory_events", "event_id"),
+      sourceIds: ids("sources", "source_id"),
+    };
+  }
+
+  exportManifest(): {
+    userId: string;
+    dbPath: string;
+    counts: Record<(typeof MANIFEST_TABLES)[number], number>;
+    generatedAt: string;
+  } {
+    const counts = Object.fromEntries(
+      MANIFEST_TABLES.map((table) => [table, this.#count(table)]),
+    ) as Record<(typeof MANIFEST_TABLES)[number], number>;
+    return { userId: this.#userId, dbPath: this.#path, counts, generatedAt: nowIso() };
+  }
+
+  vacuum(): void {
+    this.#db.exec("VACUUM");
+  }
+
+  #removeSources(sourceIds: string[], keepStructure: boolean): void {
+    const ids = toJson(sourceIds);
+    const chunks = this.#db
+      .prepare<{ id: string }>(
+        `SELECT chunk_id AS id FROM source_chunks WHERE source_id IN ${LISTED}`,
+      )
+      .all(ids);
+    new FullTextIndex(this.#db, "chunk").remove(chunks.map(({ id }) => id));
+    new SqliteDictionaryStore(this.#db).removeSources(sourceIds);
+    if (!keepStructure) {
+      this.#db
+        .prepare(
+          `UPDATE memory_contributions SET status = 'retired', updated_at = ?
+           WHERE source_id IN ${LISTED} AND status IN ('active', 'provisional')`,
+        )
+        .run(nowIso(), ids);
+    }
+    detachDeletedSources(this.#db, sourceIds, keepStructure);
+    this.#delete(`sources WHERE source_id IN ${LISTED}`, ids);
+  }
+
+  #deleteProvenance(kind: MemoryRef["memoryKind"], ids: string): void {
+    for (const table of ["memory_contributions", "memory_evidence", "memory_versions"]) {
+      this.#delete(`${table} WHERE memory_kind = '${kind}' AND memory_id IN ${LISTED}`, ids);
+    }
+  }
+
+  #delete(fromWhere: string, ids: string): void {
+    this.#db.prepare(`DELETE FROM ${fromWhere}`).run(ids);
+  }
+
+  #count(fromWhere: string, ...ids: string[]): number {
+    const row = this.#db.prepare<{ n: number }>(`SELECT count(*) AS n FROM ${fromWhere}`);
+    return row.get(...ids)!.n;
+  }
+}

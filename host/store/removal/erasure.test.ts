@@ -1,0 +1,109 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { eraseDeleted, Erasure, LOG_WAIT_MS } from "./erasure.ts";
+import { sampleChunk, sampleSource } from "#test/samples/records";
+import { openTestDatabase, openTestStore } from "#test/samples/store";
+import { openSnapshot } from "../snapshot.ts";
+import type { SqliteStoreImpl } from "../store.ts";
+
+/** A library in a file, of which one record says "quokka" and many don't. */
+function libraryFile() {
+  const folder = mkdtempSync(join(tmpdir(), "erasure-"));
+  const path = join(folder, "library.db");
+  const store = openTestStore(path);
+  const add = (sourceId: string, word: string) => {
+    store.sources.insert(sampleSource({ sourceId }));
+    const text = (ordinal: number) => `${word}${ordinal} 在第${ordinal}段 `.repeat(20);
+    store.chunks.insertMany(
+      Array.from({ length: 50 }, (_, ordinal) =>
+        sampleChunk({
+          chunkId: `${sourceId}:${ordinal}`,
+          sourceId,
+          ordinal,
+          content: text(ordinal),
+        }),
+      ),
+    );
+  };
+  for (const sourceId of ["a", "secret", "z"])
+    add(sourceId, sourceId === "secret" ? "quokka" : "koala");
+  return {
+    path,
+    store,
+    holdsWord: () => [path, `${path}-wal`].some((file) => readFileSync(file).includes("quokka")),
+    [Symbol.dispose]: () => {
+      store.close();
+      rmSync(folder, { recursive: true });
+    },
+  };
+}
+
+const found = (store: SqliteStoreImpl, word: string) =>
+  store.search.chunks([word], { limit: 5 }).items.length;
+
+test("words of a deleted record can't be found at once, and leave file and log in the background", async () => {
+  using file = libraryFile();
+  const { store } = file;
+  store.admin.deleteSources(["secret"], "cascade");
+  expect([found(store, "quokka7"), found(store, "koala7")]).toEqual([0, 2]);
+  expect(file.holdsWord()).toBe(true);
+  expect(store.erasure.begin()).toBe(true);
+  await store.erasure.settled();
+  expect(file.holdsWord()).toBe(false);
+  expect(found(store, "koala7")).toBe(2);
+});
+
+test("a library that was closed meanwhile goes on when it opens again", async () => {
+  using file = libraryFile();
+  file.store.admin.deleteSources(["secret"], "cascade");
+  file.store.erasure.begin();
+  file.store.close();
+  await file.store.erasure.settled();
+  expect(readFileSync(file.path).includes("quokka")).toBe(true);
+
+  const reopened = openTestStore(file.path);
+  reopened.erasure.begin();
+  await reopened.erasure.settled();
+  expect(file.holdsWord()).toBe(false);
+  reopened.close();
+});
+
+test("the log is emptied once nobody reads an earlier state, and nobody waits for that", () => {
+  using file = libraryFile();
+  const snapshot = openSnapshot(file.store);
+  expect(found(snapshot, "quokka7")).toBe(1);
+  file.store.admin.deleteSources(["secret"], "cascade");
+
+  const db = openTestDatabase(file.path);
+  const steps = eraseDeleted(db);
+  // A step that waited for the reader would take five seconds.
+  const start = performance.now();
+  let step = steps.next();
+  while (!step.done && !step.value) step = steps.next();
+  expect(step.value).toBe(LOG_WAIT_MS);
+  expect(performance.now() - start).toBeLessThan(4000);
+  expect(file.holdsWord()).toBe(true);
+  snapshot.close();
+  expect([...steps]).not.toContain(LOG_WAIT_MS);
+  db.close();
+  expect(file.holdsWord()).toBe(false);
+});
+
+test("an erasure that fails says so, and is made up for by the next", async () => {
+  using file = libraryFile();
+  file.store.admin.deleteSources(["secret"], "cascade");
+  const db = openTestDatabase(file.path);
+  const erasure = new Erasure(db);
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  db.exec("PRAGMA query_only = ON");
+  expect(erasure.begin()).toBe(false);
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+  db.exec("PRAGMA query_only = OFF");
+  expect(erasure.begin()).toBe(true);
+  await erasure.settled();
+  db.close();
+  expect(file.holdsWord()).toBe(false);
+});

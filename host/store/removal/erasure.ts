@@ -1,0 +1,137 @@
+import { setTimeout as pause } from "node:timers/promises";
+import type { SqlDatabase } from "../sql/driver.ts";
+import {
+  fullTextTables,
+  indexInSmallPortions,
+  type FullTextKind,
+} from "../schema/schema-search.ts";
+import { noteDeletedRows } from "./unused-space.ts";
+
+// A step holds the event loop for some 5 milliseconds, 20 when it writes the log into the file.
+
+/** So long a step deletes rows; the index follows when they are committed, which takes several times as long. */
+const DELETING_MS = 1;
+const PAGES_PER_STEP = 48;
+/** After so many steps the log has some megabytes. */
+const STEPS_PER_CHECKPOINT = 16;
+/** When the log can't be emptied yet, it is tried again after this time. */
+export const LOG_WAIT_MS = 200;
+
+/**
+ * Takes deleted words out of the library file. SQLite overwrites rows that go (`secure_delete`), but the
+ * full-text index only notes that they went, and keeps their words until all its parts are merged. In a
+ * large library that takes seconds, so it is done in small steps, and goes on when the library opens again.
+ */
+export class Erasure {
+  readonly #db: SqlDatabase;
+  #work: Promise<void> | null = null;
+  #isEnded = false;
+
+  constructor(db: SqlDatabase) {
+    this.#db = db;
+  }
+
+  /** Erases in the background whatever was deleted; false when that fails right away. */
+  begin(): boolean {
+    if (this.#work) return true;
+    const steps = eraseDeleted(this.#db);
+    try {
+      if (steps.next().done) return true;
+    } catch (error) {
+      warn(error);
+      return false;
+    }
+    this.#work = this.#goOn(steps)
+      .catch(warn)
+      .finally(() => (this.#work = null));
+    return true;
+  }
+
+  /** When what has begun has ended. */
+  async settled(): Promise<void> {
+    await this.#work;
+  }
+
+  /** Before the library closes. */
+  end(): void {
+    this.#isEnded = true;
+  }
+
+  /** Leaves the event loop to others for as long as each step took. */
+  async #goOn(steps: Iterator<number | void>): Promise<void> {
+    let rest = 0;
+    while (true) {
+      await pause(rest);
+      if (this.#isEnded) return;
+      const start = performance.now();
+      const { done, value } = steps.next();
+      if (done) return;
+      rest = value ?? performance.now() - start;
+    }
+  }
+}
+
+function warn(error: unknown): void {
+  console.warn("[store] deleted words stay in the library file for now:", error);
+}
+
+/** Yields after each step, with a time to wait where there is a reason. */
+export function* eraseDeleted(db: SqlDatabase): Generator<number | void> {
+  const deletedRows = db.prepare<{ row: number; kind: FullTextKind }>(
+    `SELECT row_id AS row, kind FROM fulltext_rows
+     WHERE kind IN ('chunk', 'node', 'event') AND item_id IS NULL`,
+  );
+  const forget = db.prepare("DELETE FROM fulltext_rows WHERE row_id = ?");
+  const tables = Object.values(fullTextTables).map(({ table }) => table);
+  for (let rows = deletedRows.all(); rows.length > 0; rows = deletedRows.all()) {
+    // An earlier build left this out.
+    for (const table of tables) indexInSmallPortions(db, table);
+    yield* inSteps(db, rows, ({ row, kind }) =>
+      db.prepareOnce(`DELETE FROM ${fullTextTables[kind].table} WHERE rowid = ?`).run(row),
+    );
+    // Also memories that lost only some of their words had them in their index.
+    for (const table of tables) yield* mergeIndex(db, table);
+    yield* emptyLog(db);
+    noteDeletedRows(db);
+    yield* inSteps(db, rows, ({ row }) => forget.run(row));
+  }
+}
+
+/** Does as much of the work in one transaction as fits into a step. */
+function* inSteps<T>(db: SqlDatabase, items: T[], work: (item: T) => void): Generator<void> {
+  for (let next = 0; next < items.length; yield) {
+    const end = performance.now() + DELETING_MS;
+    db.transaction(() => {
+      do work(items[next++]!);
+      while (next < items.length && performance.now() < end);
+    });
+  }
+}
+
+function* mergeIndex(db: SqlDatabase, table: string): Generator<number | void> {
+  const merge = db.prepare(`INSERT INTO ${table} (${table}, rank) VALUES ('merge', ?)`);
+  const changes = db.prepare<{ count: number }>("SELECT total_changes() AS count");
+  const changed = () => changes.get()!.count;
+  // A negative number begins to merge all parts into one, positive ones go on until nothing changes.
+  let pages = -PAGES_PER_STEP;
+  for (let step = 1; ; step++) {
+    const before = changed();
+    merge.run(pages);
+    if (changed() - before < 2) return;
+    yield;
+    if (step % STEPS_PER_CHECKPOINT === 0) yield* emptyLog(db);
+    pages = PAGES_PER_STEP;
+  }
+}
+
+/** The log holds words too, and can't be emptied while somebody reads an earlier state of the library. */
+function* emptyLog(db: SqlDatabase): Generator<number> {
+  const { timeout } = db.prepare<{ timeout: number }>("PRAGMA busy_timeout").get()!;
+  while (true) {
+    db.exec("PRAGMA busy_timeout = 0");
+    const log = db.prepare<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)").get();
+    db.exec(`PRAGMA busy_timeout = ${timeout}`);
+    if (log?.busy === 0) return;
+    yield LOG_WAIT_MS;
+  }
+}

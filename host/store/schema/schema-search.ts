@@ -1,0 +1,59 @@
+import type { SqlDatabase } from "../sql/driver.ts";
+
+/**
+ * The texts of each kind that search finds. SQLite gets them already cut into tokens, because its
+ * own tokenizer takes a run of Chinese characters for one word.
+ */
+export const fullTextTables = {
+  chunk: { table: "source_chunks_fts", id: "chunk_id" },
+  node: { table: "graph_nodes_fts", id: "node_id" },
+  event: { table: "memory_events_fts", id: "event_id" },
+} as const;
+
+export type FullTextKind = keyof typeof fullTextTables;
+
+// fulltext_rows remembers where an item's full-text row stands: FTS5 can only scan for an unindexed
+// id. A chunk's source stands there too, so that the records with a word are found without reading
+// their chunks. A row without an item is no longer found and waits for its erasure (see erasure.ts), so
+// no other may get its number. node_names holds what a node is found by when its name is known (see
+// names.ts).
+export const searchTables = `
+CREATE TABLE IF NOT EXISTS fulltext_rows (
+  row_id INTEGER PRIMARY KEY AUTOINCREMENT,
+  kind TEXT NOT NULL CHECK (kind IN ('chunk', 'node', 'event')),
+  item_id TEXT,
+  source_id TEXT,
+  UNIQUE (kind, item_id)
+) STRICT;
+
+CREATE TABLE IF NOT EXISTS node_names (
+  node_id TEXT NOT NULL REFERENCES graph_nodes (node_id) ON DELETE CASCADE,
+  name_key TEXT NOT NULL,
+  PRIMARY KEY (node_id, name_key)
+) STRICT, WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS node_names_key_idx ON node_names (name_key);
+`;
+
+/** Creates the missing full-text tables. */
+export function createFullTextTables(db: SqlDatabase): void {
+  const existing = db.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?");
+  for (const { table, id } of Object.values(fullTextTables)) {
+    if (existing.get(table)) continue;
+    db.exec(`
+      CREATE VIRTUAL TABLE ${table} USING fts5(
+        ${id} UNINDEXED, tokens, tokenize = 'unicode61 remove_diacritics 2'
+      );
+    `);
+    indexInSmallPortions(db, table);
+  }
+}
+
+/**
+ * Without `secure-delete`, a deletion doesn't rewrite the index but leaves that to its merging (see
+ * erasure.ts). With a high `crisismerge`, that is done a few pages at a time, not all at once.
+ */
+export function indexInSmallPortions(db: SqlDatabase, table: string): void {
+  const configure = db.prepare(`INSERT INTO ${table} (${table}, rank) VALUES (?, ?)`);
+  configure.run("secure-delete", 0n);
+  configure.run("crisismerge", 64n);
+}

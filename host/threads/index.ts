@@ -1,0 +1,1 @@
+export { startWorker, WorkerChannel, type WorkerAnswer } from "./worker-channel.ts";

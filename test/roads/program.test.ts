@@ -1,0 +1,40 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { readingModel } from "../reading-model.ts";
+import { StandInVendor } from "../stand-in-vendor.ts";
+import { dropPaths, TestProgram } from "../start.ts";
+
+test("a dropped file is read into memories and is there after a restart", async () => {
+  await using vendor = await StandInVendor.start();
+  vendor.otherwise = readingModel;
+  const program = new TestProgram(vendor);
+  const folder = mkdtempSync(join(tmpdir(), "kestrilon-dropped-"));
+  onTestFinished(async () => {
+    await program.remove();
+    rmSync(folder, { recursive: true });
+  });
+  const file = join(folder, "Lighthouse.md");
+  writeFileSync(file, "# Trip\n\nLighthouses were built of granite.");
+
+  const first = await program.start();
+  await first.getByText("No records yet").waitFor();
+  await dropPaths(first, [file]);
+  await first.getByRole("button", { name: "Save to memory" }).click();
+  await first.getByRole("textbox").press("Enter");
+  const card = first.getByRole("region", { name: "Cleanup" });
+  await card.getByText("1 knowledge · 0 insights · 0 memories").waitFor();
+  await first.getByRole("region", { name: "Records" }).getByText("Done").waitFor();
+
+  // A second start hands over to the first.
+  expect(await program.run()).toBe(0);
+  await first.getByText("繁體中文").click();
+  await first.getByText("已完成").waitFor();
+  expect(await program.stop()).toEqual([0]);
+
+  const second = await program.start();
+  await second.getByText("已完成").waitFor();
+  expect(await second.locator("html").getAttribute("lang")).toBe("zh-Hant");
+  expect(await program.stop()).toEqual([0]);
+});

@@ -1,0 +1,138 @@
+import { expect, test } from "vitest";
+import { buildEventHit, buildNodeHit, hitContext } from "#access";
+import { applyUserOperation, decideMerge, restrictEvent, type ManagementInput } from "#managing";
+import { cancelRun, completeRun, publishRun, type Run } from "#publishing";
+import type { SqliteStoreImpl } from "#store";
+import { openTestStore } from "../samples/store.ts";
+import { stagedRun, stageRun, type SampleWindow } from "../samples/run.ts";
+
+const LETTER: SampleWindow[] = [
+  {
+    text: "张三来信,说搬家了。",
+    assets: [
+      {
+        id: "a1",
+        assetClass: "entity",
+        kind: "person",
+        name: "张三",
+        evidence: [{ quote: "张三来信" }],
+        evidenceLevel: "direct",
+      },
+    ],
+  },
+];
+
+const people = (store: SqliteStoreImpl) =>
+  store.graph.listNodes({ includeHidden: true }).map(({ nodeId, name }) => ({ nodeId, name }));
+
+function finish(store: SqliteStoreImpl, { runId }: Run) {
+  publishRun(store, runId);
+  completeRun(store, runId);
+}
+
+const WORD = { sessionId: "s", runId: "r", messageId: "m", quote: "他叫张珊", verified: true };
+
+test.each<[string, ManagementInput, number]>([
+  ["the user", {}, 1],
+  // Only the user settles that both names mean one person; here the old name makes a second one.
+  ["an agent on the user's word", { actor: "model", intentProof: WORD }, 2],
+])("a name corrected by %s holds when the record is read again", (_, by, count) => {
+  const store = openTestStore();
+  const run = stagedRun(store, LETTER);
+  finish(store, run);
+  const [{ nodeId } = { nodeId: "" }] = people(store);
+  const patch = { name: "张珊" };
+  applyUserOperation(store, { ...by, nodeId, operation: "correct", patch, reason: "" });
+  finish(store, stageRun(store, run.sourceId, LETTER));
+  expect(people(store)).toContainEqual({ nodeId, name: "张珊" });
+  expect(people(store)).toHaveLength(count);
+});
+
+test.each([
+  ["finishes", completeRun],
+  ["is cancelled", cancelRun],
+])("people merged while a run is being published stay one when it %s", (_, end) => {
+  const store = openTestStore();
+  finish(store, stagedRun(store, LETTER));
+  const { runId } = stagedRun(store, LETTER);
+  publishRun(store, runId);
+  const [candidate] = store.merges.listPending();
+  const { keptId } = decideMerge(store, candidate!.candidateId, "confirmed").result;
+  end(store, runId);
+  finish(store, stagedRun(store, LETTER));
+  expect(people(store)).toEqual([{ nodeId: keptId, name: "张三" }]);
+});
+
+test("reading a record again and again doesn't ask whether its people are the same", () => {
+  const store = openTestStore();
+  const run = stagedRun(store, LETTER);
+  finish(store, run);
+  for (let again = 0; again < 3; again++) finish(store, stageRun(store, run.sourceId, LETTER));
+  expect(store.merges.listPending()).toEqual([]);
+  finish(store, stagedRun(store, LETTER));
+  expect(store.merges.listPending()).toHaveLength(1);
+});
+
+/** A record of one secret, told as a claim and as an event in these words. */
+const secretCalled = (name: string): SampleWindow[] => {
+  const evidence = [{ quote: "张三来信" }];
+  const claim = {
+    assetClass: "knowledge",
+    kind: "claim",
+    assertedBy: "author",
+    stance: "endorsed",
+  };
+  return [
+    {
+      text: "张三来信,说搬家了。",
+      assets: [{ id: "a1", ...claim, name, evidence, evidenceLevel: "direct" }],
+      events: [
+        {
+          eventType: "event",
+          title: name,
+          evidence,
+          evidenceLevel: "direct",
+        },
+      ],
+    },
+  ];
+};
+
+/** The policies of the record's nodes and events that agents can read. */
+function readable(store: SqliteStoreImpl, sourceId: string): string[] {
+  const environment = { store, sessionId: null, allowSoftOnly: true, external: false };
+  const context = hitContext(environment, "background", false);
+  return [
+    ...store.graph.listNodes().map((node) => [node, buildNodeHit(context, node)] as const),
+    ...store.memory
+      .listBySourceRef(sourceId)
+      .map((event) => [event, buildEventHit(context, event)] as const),
+  ].flatMap(([{ callPolicy }, { allowed }]) => (allowed ? callPolicy : []));
+}
+
+test.each([
+  // In other words it is a memory of its own, but the text behind it stays withheld.
+  ["in other words", "换了住处", "restricted", ["normal", "restricted"], []],
+  ["in the same words", "搬家", "restricted", ["restricted"], []],
+  ["if it was only sensitive", "搬家", "soft_only", ["soft_only"], ["soft_only", "soft_only"]],
+] as const)("what the user forgot stays so when it is read again %s", (...row) => {
+  const [, name, callPolicy, policies, read] = row;
+  const store = openTestStore();
+  const first = stagedRun(store, secretCalled("搬家"));
+  const { sourceId } = first;
+  finish(store, first);
+  expect(readable(store, sourceId)).toEqual(["normal", "normal"]);
+  const [node] = store.graph.listNodes();
+  const [event] = store.memory.listBySourceRef(sourceId);
+  const restrict = { operation: "restrict", patch: { callPolicy }, reason: "" } as const;
+  applyUserOperation(store, { nodeId: node!.nodeId, ...restrict });
+  restrictEvent(store, event!.eventId, callPolicy, "");
+
+  const { runId } = stageRun(store, sourceId, secretCalled(name));
+  publishRun(store, runId);
+  expect(readable(store, sourceId)).not.toContain("normal");
+  completeRun(store, runId);
+  expect(readable(store, sourceId)).toEqual(read);
+  const active = store.graph.listNodes({ lifecycleStatus: "active" });
+  expect(active.map((each) => each.callPolicy).toSorted()).toEqual(policies);
+});

@@ -46,7 +46,8 @@ test("a time counts from its start on the user's own calendar", () => {
     i_no_time: "soon",
   };
   const script = `
-    import { openTestStore, sampleEvent } from "#store";
+    import { sampleEvent } from "#test/samples/records";
+    import { openTestStore } from "#test/samples/store";
     const store = openTestStore();
     for (const [eventId, occurredAt] of Object.entries(${JSON.stringify(times)})) {
       store.memory.writeEvent(sampleEvent({ eventId, occurredAt }), "");

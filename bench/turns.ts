@@ -8,13 +8,28 @@ import { watched } from "./watched.ts";
 
 await using vendor = await StandInVendor.start();
 const runtime = runtimeOn(vendor);
-const sessions = await openSessions({ providers: [new KestrilonProvider({ runtime })] });
-const { manager, storage } = sessions;
+let sessions = await openSessions({ providers: [new KestrilonProvider({ runtime })] });
+const { storage } = sessions;
 writeChat(storage, 0, 50_000);
-const { sessionId } = manager.listSessions().sessions[0]!;
-await manager.setModel(sessionId, "deepseek/deepseek-flash", null);
+const { sessionId } = sessions.manager.listSessions().sessions[0]!;
+await sessions.manager.setModel(sessionId, "deepseek/deepseek-flash", null);
 
-for (let round = 1; round <= 5; round++) {
+for (let round = 1; round <= 10; round++) {
+  if (round === 6) {
+    console.log("With a summary of the first half:");
+    const counts = { preTokens: null, postTokens: null, note: null };
+    const summary = { summary: "三件事。".repeat(500), retainedFromSeq: 25_000 };
+    const usage = { runId: "run-0", inputTokens: 9000, outputTokens: 400, costUsd: null };
+    storage.append(
+      sessionId,
+      [
+        { type: "compaction/completed", runId: null, ...counts, ...summary },
+        { type: "usage", ...usage },
+      ],
+      0,
+    );
+    sessions = await sessions.restart();
+  }
   // The call itself is not made.
   const called = Promise.withResolvers<number>();
   runtime.models.streamSimple = (_, { messages }) => {
@@ -22,7 +37,7 @@ for (let round = 1; round <= 5; round++) {
     throw new Error("measured");
   };
   await watched("from the user's message to the call", async () => {
-    await manager.startRun(sessionId, "And now?");
+    await sessions.manager.startRun(sessionId, "And now?");
     console.log(`${await called.promise} messages`);
   });
   await sessions.settled();

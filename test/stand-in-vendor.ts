@@ -33,6 +33,8 @@ export interface VendorRequest {
   system: string;
   /** All that the user's messages say. */
   text: string;
+  /** The size of prompt, messages and tools, at four characters of JSON to a token. */
+  inputTokens: number;
   /** Resolves once the connection has ended, on whichever side. */
   closed: Promise<void>;
 }
@@ -72,6 +74,8 @@ export class StandInVendor {
   readonly requests: VendorRequest[] = [];
   /** What answers when no other answer waits. */
   otherwise: Script = fail(400, "The test has no answer for this request");
+  /** A request of more tokens is refused as too long, and takes no answer. */
+  contextWindow = Infinity;
   /** What the model lists name; each may carry metadata. */
   models: { id: string; [field: string]: unknown }[] | Failure = [];
   /** The public catalogue of models. */
@@ -128,6 +132,10 @@ export class StandInVendor {
     const anthropic = request.url?.includes("/messages") ?? false;
     const asked = await readRequest(request, response);
     this.requests.push(asked);
+    if (asked.inputTokens > this.contextWindow) {
+      refuse(response, tooLong(asked.inputTokens, this.contextWindow, anthropic));
+      return;
+    }
     const script = this.#script.shift() ?? this.otherwise;
     const answer = await (typeof script === "function" ? script(asked) : script);
     if (isFailure(answer)) {
@@ -136,7 +144,7 @@ export class StandInVendor {
     }
 
     response.writeHead(200, { "content-type": "text/event-stream" });
-    const reply = (anthropic ? anthropicReply : openaiReply)(asked.model);
+    const reply = (anthropic ? anthropicReply : openaiReply)(asked.model, asked.inputTokens);
     response.write(reply.begin());
     for await (const piece of isPiece(answer) ? [answer] : answer) {
       if (response.destroyed) return;
@@ -187,9 +195,18 @@ async function readRequest(
     model: String(body.model),
     system: textOf(body.system) || said("system", "developer").join("\n"),
     text: said("user").join("\n"),
+    inputTokens: Math.ceil(JSON.stringify([body.system, messages, body.tools]).length / 4),
     closed,
   };
 }
+
+const tooLong = (tokens: number, window: number, anthropic: boolean) =>
+  fail(
+    400,
+    anthropic
+      ? `prompt is too long: ${tokens} tokens > ${window} maximum`
+      : `This model's maximum context length is ${window} tokens. However, your messages resulted in ${tokens} tokens.`,
+  );
 
 /** Both formats' clients find the message at the same place. */
 function refuse(response: ServerResponse, { status, message }: Failure): void {

@@ -8,11 +8,10 @@ export interface ReplyWriter {
 }
 
 const OUTPUT_TOKENS = 20;
-const INPUT_TOKENS = 100;
 
 const argumentsText = (args: unknown) => (typeof args === "string" ? args : JSON.stringify(args));
 
-export function openaiReply(model: string): ReplyWriter {
+export function openaiReply(model: string, inputTokens: number): ReplyWriter {
   let calls = 0;
   let stop = "";
   const chunk = (delta: object, finish: string | null = null) =>
@@ -39,7 +38,7 @@ export function openaiReply(model: string): ReplyWriter {
       return chunk({ tool_calls: [{ index, id, type: "function", function: called }] });
     },
     end() {
-      const usage = { prompt_tokens: INPUT_TOKENS, completion_tokens: OUTPUT_TOKENS };
+      const usage = { prompt_tokens: inputTokens, completion_tokens: OUTPUT_TOKENS };
       const last = chunk({}, stop || (calls ? "tool_calls" : "stop"));
       return `${last}data: ${JSON.stringify({ id: "chatcmpl-1", model, choices: [], usage })}\n\ndata: [DONE]\n\n`;
     },
@@ -49,7 +48,7 @@ export function openaiReply(model: string): ReplyWriter {
 const event = (type: string, fields: object) =>
   `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`;
 
-export function anthropicReply(model: string): ReplyWriter {
+export function anthropicReply(model: string, inputTokens: number): ReplyWriter {
   let blocks = 0;
   let calls = 0;
   let stop = "";
@@ -64,7 +63,7 @@ export function anthropicReply(model: string): ReplyWriter {
 
   return {
     begin() {
-      const usage = { input_tokens: INPUT_TOKENS, output_tokens: 1 };
+      const usage = { input_tokens: inputTokens, output_tokens: 1 };
       const message = {
         id: "msg_1",
         type: "message",

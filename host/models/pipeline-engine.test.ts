@@ -31,7 +31,7 @@ const ask = (answer: Script, input = {}) => {
 test("a model is made to return the result through a tool", async () => {
   const { object, usage } = await ask(result({ title: "Tea" }), { maxOutputTokens: 500_000 });
   expect(object).toEqual({ title: "Tea" });
-  expect(usage).toMatchObject({ inputTokens: 100, outputTokens: 20 });
+  expect(usage).toMatchObject({ inputTokens: vendor.requests[0]!.inputTokens, outputTokens: 20 });
   const [request] = vendor.requests;
   expect(request).toMatchObject({
     system: "Name the drink.",

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { Skill } from "#engine";
-import type { ApprovalDecision, ApprovalId, Attachment } from "#harness";
+import type { ApprovalDecision, ApprovalId, Attachment, RunId } from "#harness";
 import { defineMessages, messages } from "#language";
-import { callModel, type Model } from "#models";
+import { callModel, type Context, type Model, type ModelCall } from "#models";
 import { localDate } from "#records";
 import {
   SteerTurnEndedError,
@@ -14,6 +14,9 @@ import {
   type RunRequest,
 } from "#sessions";
 import { callOptions } from "./call-options.ts";
+import { compactIfNeeded } from "./compaction/compact.ts";
+import { estimateContextTokens } from "./compaction/estimate.ts";
+import { thresholdTokens, type CompactionTrigger } from "./compaction/plan.ts";
 import { withImages } from "./context/attachment-images.ts";
 import { CallIds } from "./context/call-ids.ts";
 import { deriveEntries } from "./context/derive-entries.ts";
@@ -50,6 +53,7 @@ export class KestrilonSession implements ProviderSession {
   readonly #approvals: PendingApprovals;
   readonly #attachments: AttachmentResolver;
   readonly #callIds = new CallIds();
+  readonly #disposed = new AbortController();
   #tools: Promise<SessionTools> | null = null;
   #modelRef: string | null;
   #thinkingOptionId: string | null;
@@ -79,7 +83,8 @@ export class KestrilonSession implements ProviderSession {
       await runLoop(run, {
         sink: this.#context.sink,
         tools: runtime,
-        prepare: () => this.#prepare(),
+        prepare: () => this.#prepare(run),
+        onOverflow: () => this.#compactIfNeeded("overflow", run),
         stream: (plan, onEvent) => this.#stream(run, plan, onEvent),
         claimSteers: () => this.#steers.splice(0),
         newId: this.#newId,
@@ -95,6 +100,10 @@ export class KestrilonSession implements ProviderSession {
   async steer(text: string, attachments: ResolvedAttachment[]): Promise<void> {
     if (!this.#isRunning) throw new SteerTurnEndedError(text);
     this.#steers.push({ text, attachments: attachments.map(toAttachment) });
+  }
+
+  async compact(): Promise<void> {
+    await this.#compactIfNeeded("manual", { runId: null, signal: this.#disposed.signal });
   }
 
   async decide(approvalId: ApprovalId, decision: ApprovalDecision): Promise<void> {
@@ -115,39 +124,53 @@ export class KestrilonSession implements ProviderSession {
   async dispose(): Promise<void> {
     this.#steers = [];
     this.#approvals.settleAll("unavailable");
+    this.#disposed.abort();
   }
 
-  async #prepare(): Promise<TurnPlan> {
+  async #prepare(run: Run): Promise<TurnPlan> {
     const model = await this.#resolveModel();
+    const { names } = (await this.#sessionTools()).runtime;
+    const derive = () =>
+      deriveEntries(this.#context.events(), model, {
+        attachments: this.#attachments,
+        userTextRefs: names.includes("ingest_memory"),
+      });
+    let entries = await derive();
+    const isFull = estimateContextTokens(this.#context.events(), entries) >= thresholdTokens(model);
+    if (isFull && (await this.#compactIfNeeded("pressure", run))) entries = await derive();
+    const today = localDate(new Date(this.#options.now?.() ?? Date.now()));
+    const said = entries.map(({ message }) => message);
+    return { model, context: { ...(await this.#prompt(model)), messages: withToday(said, today) } };
+  }
+
+  /** System prompt and tools. Turns and summaries share them, and with them the vendor's cache. */
+  async #prompt(model: Model): Promise<Omit<Context, "messages">> {
     const { runtime, skills, hasSearch } = await this.#sessionTools();
     const { names, definitions: tools, sandboxEnforced } = runtime;
-    const context = this.#context;
-    const entries = await deriveEntries(context.events(), model, {
-      attachments: this.#attachments,
-      userTextRefs: names.includes("ingest_memory"),
-    });
-    const today = localDate(new Date(this.#options.now?.() ?? Date.now()));
     return {
-      model,
-      context: {
-        systemPrompt: systemPrompt({
-          cwd: context.header.cwd,
-          modeId: this.#modeId,
-          model: model.name,
-          vendor: this.#options.runtime.providerName(model.provider, "zh"),
-          tools: names,
-          skills,
-          hasSearch,
-          sandboxEnforced,
-          preamble: this.#options.preamble,
-        }),
-        messages: withToday(
-          entries.map(({ message }) => message),
-          today,
-        ),
-        ...(tools.length > 0 && { tools }),
-      },
+      systemPrompt: systemPrompt({
+        cwd: this.#context.header.cwd,
+        modeId: this.#modeId,
+        model: model.name,
+        vendor: this.#options.runtime.providerName(model.provider, "zh"),
+        tools: names,
+        skills,
+        hasSearch,
+        sandboxEnforced,
+        preamble: this.#options.preamble,
+      }),
+      ...(tools.length > 0 && { tools }),
     };
+  }
+
+  async #compactIfNeeded(
+    trigger: CompactionTrigger,
+    { runId, signal }: { runId: RunId | null; signal: AbortSignal },
+  ): Promise<boolean> {
+    const model = await this.#resolveModel();
+    const prompt = await this.#prompt(model);
+    const call = this.#modelCall(model, signal);
+    return compactIfNeeded(trigger, runId, this.#context, { ...call, prompt });
   }
 
   async #resolveModel(): Promise<Model> {
@@ -157,22 +180,22 @@ export class KestrilonSession implements ProviderSession {
     return runtime.resolveModel(ref);
   }
 
+  #modelCall(model: Model, signal: AbortSignal): Omit<ModelCall, "context"> {
+    const { runtime, policy } = this.#options;
+    const thinking = this.#thinkingOptionId ?? runtime.getPrefs().defaultThinkingOptionId;
+    const options = callOptions(model, this.#context.currentHeader(), thinking);
+    return { models: runtime.models, model, options, signal, ...(policy && { policy }) };
+  }
+
   #stream(
     { runId, signal }: Run,
     { model, context }: TurnPlan,
-    onEvent: NonNullable<Parameters<typeof callModel>[0]["onEvent"]>,
+    onEvent: NonNullable<ModelCall["onEvent"]>,
   ) {
-    const { runtime, policy } = this.#options;
     const { sink } = this.#context;
-    const header = this.#context.currentHeader();
-    const thinking = this.#thinkingOptionId ?? runtime.getPrefs().defaultThinkingOptionId;
     return callModel({
-      models: runtime.models,
-      model,
+      ...this.#modelCall(model, signal),
       context,
-      options: callOptions(model, header, thinking),
-      signal,
-      ...(policy && { policy }),
       onEvent,
       onRetry: ({ attempt, maxAttempts, delayMs, error: { category, message } }) => {
         const error = `${category}: ${message}`;

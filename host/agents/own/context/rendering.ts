@@ -1,6 +1,6 @@
 import { sliceText } from "#text";
 
-const PRUNE_LIMIT = 8192;
+export const PRUNE_LIMIT = 8192;
 const PRUNE_HEAD_CHARS = 4096;
 const PRUNE_TAIL_CHARS = 1024;
 const PRUNE_MARKER = "\n\n[……工具输出中段已裁掉以腾出上下文;需要时重新调用工具……]\n\n";
@@ -17,8 +17,8 @@ export const pruneText = (text: string): string =>
       PRUNE_MARKER +
       sliceText(text, text.length - PRUNE_TAIL_CHARS);
 
-const SUMMARY_OPEN_TAG = "<compacted-summary>";
-const SUMMARY_CLOSE_TAG = "</compacted-summary>";
+export const SUMMARY_OPEN_TAG = "<compacted-summary>";
+export const SUMMARY_CLOSE_TAG = "</compacted-summary>";
 const CHECKPOINT_PREAMBLE =
   "下面是这段对话前面部分的检查点,由程序自动生成。把它当作已经确定的背景:不要复述,也不要提到它,直接从它后面的消息继续。";
 

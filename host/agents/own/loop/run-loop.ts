@@ -32,7 +32,7 @@ export interface LoopDeps {
   /** Derives the next turn from the session as it stands. */
   prepare(): Promise<TurnPlan>;
   /** Shortens a context that was too long for the model; false when nothing could be done. */
-  onOverflow?(): Promise<boolean>;
+  onOverflow(): Promise<boolean>;
   stream(plan: TurnPlan, onEvent: (event: AssistantMessageEvent) => void): Promise<ModelCallResult>;
   /** Takes what the user has said since the last time. */
   claimSteers(): { text: string; attachments: Attachment[] }[];
@@ -42,8 +42,15 @@ export interface LoopDeps {
 }
 
 const loopText = defineMessages(
-  { emptyGaveUp: "模型重试后仍未给出有效答复，请稍后重试。" },
-  { emptyGaveUp: "The model still gave no valid reply after retries. Please try again later." },
+  {
+    emptyGaveUp: "模型重试后仍未给出有效答复，请稍后重试。",
+    cutOffGaveUp: "模型的输出连续多次触到上限而被截断。请把任务拆小一些，或换一个模型。",
+  },
+  {
+    emptyGaveUp: "The model still gave no valid reply after retries. Please try again later.",
+    cutOffGaveUp:
+      "The model's output was cut off at its limit several times in a row. Ask for less at once, or pick another model.",
+  },
 );
 const EMPTY_REPLY_REMINDER =
   "你上一次的回复只有思考或者什么都没有,既没有正文也没有工具调用。请继续处理用户的请求:直接回答,或者把没做完的做完;不要只输出思考,也不要重复已经做过的工具操作。";
@@ -52,6 +59,8 @@ const UNEXECUTED = {
   deferred: "模型没有完成这条回复。",
 };
 const MAX_EMPTY_RESPONSE_RETRIES = 10;
+/** The number of replies in a row that may be cut off in their tool calls before the run fails. */
+const MAX_CUT_OFF_REPLIES = 5;
 
 /** Carries a run through as many turns as it takes. What the run's failure says is thrown. */
 export async function runLoop(run: Run, deps: LoopDeps): Promise<void> {
@@ -59,7 +68,8 @@ export async function runLoop(run: Run, deps: LoopDeps): Promise<void> {
   const { sink } = deps;
   const newItemId = () => asItemId(deps.newId());
   const guard = new RepeatGuard();
-  let mayCompact = deps.onOverflow !== undefined;
+  let mayCompact = true;
+  let cutOffReplies = 0;
   let emptyReplies = 0;
   for (let turnIndex = 0; !signal.aborted; turnIndex++) {
     const plan = await deps.prepare();
@@ -68,7 +78,8 @@ export async function runLoop(run: Run, deps: LoopDeps): Promise<void> {
     // Looked at again: the user may have stopped the run meanwhile.
     if (outcome === "aborted" || signal.aborted) return;
     if (typeof outcome === "object") {
-      if (!mayCompact || !(await deps.onOverflow?.())) throw new Error(outcome.overflow);
+      const compacted = mayCompact && (await deps.onOverflow());
+      if (!compacted && !signal.aborted) throw new Error(outcome.overflow);
       mayCompact = false;
       continue;
     }
@@ -77,6 +88,8 @@ export async function runLoop(run: Run, deps: LoopDeps): Promise<void> {
     for (const steer of steers) {
       sink.emit({ type: "steer", runId, itemId: newItemId(), ...steer });
     }
+    cutOffReplies = outcome === "cut-off" && steers.length === 0 ? cutOffReplies + 1 : 0;
+    if (cutOffReplies === MAX_CUT_OFF_REPLIES) throw new Error(messages(loopText).cutOffGaveUp);
     if (outcome === "empty" && steers.length === 0) {
       if (emptyReplies === MAX_EMPTY_RESPONSE_RETRIES) {
         throw new Error(messages(loopText).emptyGaveUp);
@@ -96,7 +109,7 @@ export async function runLoop(run: Run, deps: LoopDeps): Promise<void> {
   }
 }
 
-type TurnOutcome = "aborted" | "empty" | "continue" | "final" | { overflow: string };
+type TurnOutcome = "aborted" | "empty" | "cut-off" | "continue" | "final" | { overflow: string };
 
 /** One call of the model, with the tool calls that it asks for. */
 async function turn(
@@ -138,7 +151,7 @@ async function turn(
     if (stopReason === "deferred") {
       throw new Error("模型返回了 deferred(延迟响应),自家 loop 不支持");
     }
-    if (calls.length > 0) return "continue";
+    if (calls.length > 0) return stopReason === "length" ? "cut-off" : "continue";
     return message.content.some((part) => part.type === "text" && part.text.trim() !== "")
       ? "final"
       : "empty";

@@ -1,0 +1,75 @@
+import { messages } from "#language";
+import {
+  callModel,
+  type Context,
+  type Message,
+  type ModelCall,
+  type ModelCallResult,
+} from "#models";
+import type { ContextEntry } from "../context/derive-entries.ts";
+import { frameSummary } from "../context/rendering.ts";
+import { estimateEntries } from "./estimate.ts";
+import { compactionInstruction, extractSummary } from "./instruction.ts";
+import { compactionNotes } from "./notes.ts";
+import { findCut } from "./plan.ts";
+
+const SUMMARY_MAX_TOKENS = 8192;
+
+/** The session's model as a turn calls it, with the turn's system prompt and tools. */
+export type Summarizer = Omit<ModelCall, "context"> & { prompt: Omit<Context, "messages"> };
+
+/** The checkpoint, or the note that tells the user why there is none. */
+export type SummaryOutcome = { summary: string } | { note: string };
+
+/**
+ * Has the model condense entries into a checkpoint. Entries that are too long for one call are
+ * halved and summarised in turn, the later half together with the checkpoint of the earlier.
+ */
+export async function summarize(
+  summarizer: Summarizer,
+  entries: readonly ContextEntry[],
+  splitTurn: boolean,
+  checkpoint: string | null = null,
+): Promise<SummaryOutcome> {
+  const result = await ask(summarizer, summarizationMessages(entries, splitTurn, checkpoint));
+  const isTooLong = result.error?.category === "context_overflow";
+  const middle = isTooLong ? findCut(entries, estimateEntries(entries) / 2) : -1;
+  if (middle < 0) return outcomeOf(result);
+
+  const [older, newer] = [entries.slice(0, middle), entries.slice(middle)];
+  const first = await summarize(summarizer, older, newer[0]?.kind === "assistant", checkpoint);
+  return "summary" in first ? summarize(summarizer, newer, splitTurn, first.summary) : first;
+}
+
+const fromUser = (content: string): Message => ({ role: "user", content, timestamp: Date.now() });
+
+function summarizationMessages(
+  entries: readonly ContextEntry[],
+  splitTurn: boolean,
+  checkpoint: string | null,
+): Message[] {
+  return [
+    ...(checkpoint ? [fromUser(frameSummary(checkpoint))] : []),
+    ...entries.map(({ message }) => message),
+    fromUser(compactionInstruction(splitTurn)),
+  ];
+}
+
+async function ask({ prompt, ...call }: Summarizer, said: Message[]): Promise<ModelCallResult> {
+  const maxTokens = Math.min(SUMMARY_MAX_TOKENS, call.model.maxTokens || SUMMARY_MAX_TOKENS);
+  const options = { ...call.options, maxTokens };
+  const result = await callModel({ ...call, options, context: { ...prompt, messages: said } });
+  if (result.message.stopReason !== "toolUse") return result;
+  const { tools: _, ...withoutTools } = prompt;
+  return callModel({ ...call, options, context: { ...withoutTools, messages: said } });
+}
+
+function outcomeOf({ message, error }: ModelCallResult): SummaryOutcome {
+  const notes = messages(compactionNotes);
+  if (error) return { note: notes.failed(error.summary) };
+  if (message.stopReason === "aborted") return { note: notes.aborted };
+  if (message.stopReason === "length") return { note: notes.truncated };
+  const text = message.content.map((part) => (part.type === "text" ? part.text : "")).join("");
+  const summary = extractSummary(text);
+  return summary ? { summary } : { note: notes.empty };
+}

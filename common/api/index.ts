@@ -35,6 +35,7 @@ export {
   ExternalPermissions,
   externalToolRoutes,
 } from "./external-tools.ts";
+export { FILE_KINDS, fileKindOf, type FileGroup, type FileKind } from "./file-kinds.ts";
 export { ClusterPlace, NodeDetail, RelationHistory } from "./graph-detail.ts";
 export {
   DiscoveryItem,

@@ -109,4 +109,4 @@ export { useSourceStatus, type SourceStatuses } from "./source-status.ts";
 export { Store, useStore } from "./store.ts";
 export { readStored, useStored, writeStored } from "./stored.ts";
 export { initTheme, useTheme, type Theme, type ThemePreference } from "./theme.ts";
-export { ACCEPTED_TYPES, classifyUpload, UPLOAD_ACCEPT, type UploadClass } from "./upload-types.ts";
+export { classifyUpload, UPLOAD_ACCEPT, type UploadClass } from "./upload-types.ts";

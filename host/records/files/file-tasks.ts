@@ -1,5 +1,6 @@
 import { readFile, stat } from "node:fs/promises";
 import { Worker } from "node:worker_threads";
+import { fileKindOf } from "#api";
 import { config } from "#configuration";
 import { currentLocale, messages, type Locale } from "#language";
 import { extensionOf } from "./file-names.ts";
@@ -30,7 +31,6 @@ export type FileAnswer =
   | { text: string }
   | { result: ParseResult | Uint8Array<ArrayBuffer> };
 
-const PACKED = new Set(["pdf", "docx", "xlsx", "xlsm", "zip"]);
 const SMALL = 100_000;
 
 /** The texts of a file, or the reason why there are none. Only small plain texts are read on the event loop. */
@@ -59,7 +59,7 @@ export async function parseUpload(file: UploadFile): Promise<ParseResult> {
 }
 
 async function smallText(file: UploadFile): Promise<Uint8Array | null> {
-  if (PACKED.has(extensionOf(file.name))) return null;
+  if (fileKindOf(extensionOf(file.name))?.packed) return null;
   if ("bytes" in file) return file.bytes.length <= SMALL ? file.bytes : null;
   return (await stat(file.path)).size <= SMALL ? readFile(file.path) : null;
 }

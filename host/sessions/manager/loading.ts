@@ -3,6 +3,7 @@ import type { SessionHeader, SessionId } from "#harness";
 import { emptyView } from "../view/session-view.ts";
 import { SessionNotFoundError } from "../log/storage.ts";
 import { isFolderMissing, makeManagedFolder, managedFolder } from "./folders.ts";
+import { linkedChat } from "./linked-chat.ts";
 import type { LiveSession, Sessions } from "./live-session.ts";
 import { append, revisionOf, take } from "./log-writer.ts";
 import { closingEvents } from "./recovery.ts";
@@ -74,7 +75,7 @@ function newLive(sessions: Sessions, header: SessionHeader): LiveSession {
     closing: false,
     closed: false,
   };
-  return Object.assign(live, { memory: sessions.openMemory(live as LiveSession) });
+  return Object.assign(live, { memory: sessions.openMemory(linkedChat(live as LiveSession)) });
 }
 
 /** A stored header as it reads now: folders may have moved, and a restored mode has to be chosen again. */

@@ -5,39 +5,38 @@ import { localDate } from "#records";
 import { shorten } from "#text";
 import type { AuthorizationVerdict, SessionAttachment, SessionAuth, UserTextHit } from "#tools";
 import type { MemoryScope } from "#vocabulary";
-import type { LiveSession } from "../manager/live-session.ts";
-import { runningRun } from "../manager/log-writer.ts";
 import type { Conversation } from "./conversation.ts";
+import type { LinkedChat } from "./linked-chat.ts";
 import { resolveUserText } from "./quotation.ts";
 import { ingestDenied } from "./save-intent.ts";
 
 /** Who a session is to the memory tools. Each answer is given for the session as it stands. */
-export function buildSessionAuth(live: LiveSession, conversation: Conversation): SessionAuth {
+export function buildSessionAuth(chat: LinkedChat, conversation: Conversation): SessionAuth {
   return {
-    sessionId: live.id,
-    currentRunId: () => runningRun(live),
+    sessionId: chat.id,
+    currentRunId: () => chat.runningRun(),
     currentUserMessage() {
-      const runId = runningRun(live);
+      const runId = chat.runningRun();
       const message = conversation.knownMessages.findLast((said) => said.runId === runId);
       return message ? { messageId: message.itemId, text: message.text } : null;
     },
-    currentRunReadSet: () => conversation.readsOf(runningRun(live)),
-    scopes: () => scopesForMode(live.header.provider, live.header.modeId),
-    allowSoftOnly: () => live.view.run.softOnlyAllowed,
+    currentRunReadSet: () => conversation.readsOf(chat.runningRun()),
+    scopes: () => scopesForMode(chat.header().provider, chat.header().modeId),
+    allowSoftOnly: () => chat.view.run.softOnlyAllowed,
     findUserText: (text) => findUserText(conversation, text),
     resolveUserText: (source) => resolveUserText(conversation.knownMessages, source),
     ingestDenied: (input) => ingestDenied(conversation.knownMessages, input),
     hasAuthorization({ tool, input }): AuthorizationVerdict {
       if (conversation.isAllowed(tool, input)) return "granted";
-      return autoApproves(live.header.provider, live.header.modeId) ? "auto" : "none";
+      return autoApproves(chat.header().provider, chat.header().modeId) ? "auto" : "none";
     },
     ingestContext() {
-      const { title, createdAt } = live.header;
+      const { title, createdAt } = chat.header();
       const began = `会话「${title?.trim() || "未命名"}」开始于 ${localDate(new Date(createdAt))}`;
       return shorten([began, ...conversation.latestTurns].join("\n"), 2000, "…");
     },
-    resolveAttachment: (pathOrId) => findAttachment(live, conversation, pathOrId),
-    cleanEngine: () => CleanEngine.safeParse(live.header).data ?? null,
+    resolveAttachment: (pathOrId) => findAttachment(chat, conversation, pathOrId),
+    cleanEngine: () => CleanEngine.safeParse(chat.header()).data ?? null,
   };
 }
 
@@ -74,17 +73,17 @@ function findUserText({ userMessages }: Conversation, asked: string): UserTextHi
 
 /** A file that was sent in this session, by its id, name or place; nothing that only looks like one. */
 function findAttachment(
-  live: LiveSession,
+  chat: LinkedChat,
   conversation: Conversation,
   asked: string,
 ): SessionAttachment | null {
-  const store = live.sessions.attachments;
+  const store = chat.attachments;
   if (!store) return null;
   const place = resolve(asked);
   for (const attachment of conversation.attachments.values()) {
     const { id: attachmentId, name, mime, size, kind } = attachment;
-    const path = store.path(live.id, attachment);
-    const textPath = store.textPath(live.id, attachment);
+    const path = store.path(chat.id, attachment);
+    const textPath = store.textPath(chat.id, attachment);
     if (
       [attachmentId, name].includes(asked) ||
       [path, textPath].map((p) => resolve(p)).includes(place)

@@ -2,12 +2,9 @@ import { randomUUID } from "node:crypto";
 import type { CallId, MemoryRefs, SessionEvent, SessionEventOf } from "#harness";
 import type { MemoryChangedEvent } from "#memory";
 import type { MemoryAnswerNotice, SessionAuth, SessionResolver } from "#tools";
-import type { LiveSession } from "../manager/live-session.ts";
-import { append, runningRun } from "../manager/log-writer.ts";
-import { logged } from "../manager/logged.ts";
-import { abort } from "../manager/messages.ts";
 import { answerNotice } from "./answer-notice.ts";
 import { Conversation } from "./conversation.ts";
+import type { LinkedChat } from "./linked-chat.ts";
 import { memoryRefsOf } from "./memory-refs.ts";
 import { OpenReads, type LibraryChange } from "./open-reads.ts";
 import { holdsReads, intersectChanged } from "./read-set.ts";
@@ -36,7 +33,7 @@ export interface SessionMemory {
 
 export type RunEndEvent = SessionEventOf<"run/completed" | "run/failed" | "run/interrupted">;
 
-export type OpenSessionMemory = (session: LiveSession) => SessionMemory;
+export type OpenSessionMemory = (session: LinkedChat) => SessionMemory;
 
 /** The library only noted that a memory was used: what a session has read still holds. */
 const UNCHANGED_REASONS = ["memory:answer-citation", "graph-growth:attention"];
@@ -49,8 +46,8 @@ export class MemoryLink {
   #known: Pick<MemoryChangedEvent, "libraryId" | "revision"> | null = null;
   #observer: MemoryAnswerObserver | null = null;
 
-  readonly open: OpenSessionMemory = (live) =>
-    new LinkedSession(live, {
+  readonly open: OpenSessionMemory = (chat) =>
+    new LinkedSession(chat, {
       loaded: (session) => this.#sessions.set(session.token, session),
       answered: (notice) => this.#answered(notice),
       closed: ({ token }) => this.#sessions.delete(token),
@@ -89,17 +86,17 @@ interface LinkEvents {
 class LinkedSession implements SessionMemory {
   readonly token = randomUUID();
   readonly auth: SessionAuth;
-  readonly #live: LiveSession;
+  readonly #chat: LinkedChat;
   readonly #conversation: Conversation;
   readonly #events: LinkEvents;
   readonly #openReads = new OpenReads();
   /** Changes that the agent cannot know of, though its reading was recorded after them. */
   #missed: LibraryChange[] = [];
 
-  constructor(live: LiveSession, events: LinkEvents) {
-    this.#live = live;
-    this.#conversation = new Conversation(live.header.restoredAtSeq);
-    this.auth = buildSessionAuth(live, this.#conversation);
+  constructor(chat: LinkedChat, events: LinkEvents) {
+    this.#chat = chat;
+    this.#conversation = new Conversation(chat.header().restoredAtSeq);
+    this.auth = buildSessionAuth(chat, this.#conversation);
     this.#events = events;
   }
 
@@ -119,14 +116,15 @@ class LinkedSession implements SessionMemory {
   }
 
   refsOf({ callId, output }: { callId: CallId; output: unknown }): MemoryRefs | null {
-    const tool = this.#live.view.transcript.toolOfCall(callId);
+    const tool = this.#chat.view.transcript.toolOfCall(callId);
     return tool ? memoryRefsOf(tool.name, output) : null;
   }
 
   runEnded(event: RunEndEvent): void {
-    const { events, header } = this.#live;
+    const { events } = this.#chat;
+    const { cwd } = this.#chat.header();
     const reads = this.#conversation.readsOf(event.runId);
-    this.#events.answered(() => answerNotice(events, event, reads, header.cwd));
+    this.#events.answered(() => answerNotice(events, event, reads, cwd));
   }
 
   softOnlyEnded(): void {
@@ -147,7 +145,7 @@ class LinkedSession implements SessionMemory {
     const { libraryId, revision, changed, origin } = event;
     const { reads } = this.#conversation;
     if (!holdsReads(reads)) return;
-    if (origin?.sessionId === this.#live.id && !hasGap) return;
+    if (origin?.sessionId === this.#chat.id && !hasGap) return;
     if (reads.libraryId && reads.libraryId !== libraryId) {
       this.#invalidate({ libraryId, revision, hits: 0, reason: "library-changed" });
     } else if (hasGap || reads.opaque) {
@@ -176,10 +174,10 @@ class LinkedSession implements SessionMemory {
       "libraryId" | "revision" | "hits" | "reason"
     >,
   ): void {
-    const live = this.#live;
-    if (live.closed || live.view.run.memoryStale) return;
-    const runId = runningRun(live);
-    append(live, [{ type: "memory/context-invalidated", runId, ...change }]);
-    if (runId) logged("abort after memory invalidation failed", () => abort(live, false));
+    const chat = this.#chat;
+    if (chat.isClosed() || chat.view.run.memoryStale) return;
+    const runId = chat.runningRun();
+    chat.record({ type: "memory/context-invalidated", runId, ...change });
+    if (runId) chat.stopStaleRun();
   }
 }

@@ -1,4 +1,4 @@
 import { systemKeychain } from "#platform";
 import { startProgram } from "./start-program.ts";
 
-await startProgram({ keychain: systemKeychain, fetch });
+await startProgram({ keychain: systemKeychain, fetch, platform: process.platform });

@@ -3,6 +3,7 @@ import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import packageJson from "../package.json" with { type: "json" };
+import type { MainWindow } from "#desktop";
 import { setLocaleResolver } from "#language";
 import {
   applicationDataFolder,
@@ -16,7 +17,6 @@ import {
   stackOf,
   startBrowser,
   userDataPath,
-  type AppWindow,
   type BrowserProcess,
   type Keychain,
 } from "#platform";
@@ -27,13 +27,15 @@ export interface Surroundings {
   keychain: Keychain;
   /** Leads to the vendors of models. */
   fetch: typeof globalThis.fetch;
+  /** Whose dialogs, tray and file manager are used. */
+  platform: NodeJS.Platform;
 }
 
 /** Settles when the window is open; the process ends with it. */
 export async function startProgram(surroundings: Surroundings): Promise<void> {
   const development = process.argv.includes("--dev");
   const { env } = process;
-  delete env["NODE_COMPILE_CACHE"]; // It is this program's own, not its children's.
+  const developerSetting = (name: string) => (development && env[`KESTRILON_${name}`]) || undefined;
 
   const userData = userDataPath(
     applicationDataFolder(),
@@ -42,16 +44,21 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     process.argv.slice(2),
     env["KESTRILON_USER_DATA_DIR"],
   );
-  let window: AppWindow | undefined;
-  if (!(await claimFolder(userData, () => void window?.raise()))) {
+  let window: MainWindow | undefined;
+  let closed: Promise<unknown> | undefined;
+  async function onSecondStart(): Promise<void> {
+    if (closed) throw new Error("The program is quitting");
+    await window?.raiseWorkspace();
+  }
+  if (!(await claimFolder(userData, onSecondStart))) {
     log("已有一个 Kestrilon 在用这个数据目录,把它叫到前台后退出");
     process.exit(0);
   }
-  const browser = await openBrowser(userData);
+  const newBrowser = await browserStarter(userData);
+  const browser = newBrowser();
 
   /** What quitting closes. */
-  const running = [browser.close];
-  let closed: Promise<unknown> | undefined;
+  const running = [() => (window ?? browser).close()];
   /**
    * Whatever hangs is left behind after two seconds. One Ctrl-C asks several times: the terminal, npm and
    * the start script pass it on, and the browser ends.
@@ -72,13 +79,13 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
   const shown = Promise.withResolvers<void>();
   // The browser takes longest to start, so everything else is loaded only now, beside it.
   const desktop = await import("#desktop");
-  desktop.initLocale(userData, development ? env["KESTRILON_LOCALE"] : undefined);
+  desktop.initLocale(userData, developerSetting("LOCALE"));
   setLocaleResolver(desktop.getLocale);
 
-  const { keychain, fetch } = surroundings;
+  const { keychain, fetch, platform } = surroundings;
   const secureStorage = desktop.createSecureStorage(
     development ? desktop.withFaults(keychain, env) : keychain,
-    (channel, payload) => window?.push(channel, payload),
+    (channel, payload) => window?.broadcast(channel, payload),
   );
   const program = {
     userData,
@@ -88,6 +95,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     // Shells can take half a second of a busy processor, and nobody asks before the window stands.
     shellEnv: shown.promise.then(() => loginShellEnv()),
     fetch,
+    defaultDataDir: developerSetting("DATA_DIR"),
   };
   const libraries = desktop.createLibraries(program);
   running.push(libraries.close);
@@ -96,18 +104,29 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
   const opened = Promise.try(() =>
     libraries.syncLibrary(desktop.currentProfile(userData).id),
   ).catch((error: unknown) => fail(desktop.t("shell.startFailedTitle"), stackOf(error)));
-  window = await desktop
-    .createWindow({
-      browser,
-      devAddress: (development && env["KESTRILON_RENDERER_URL"]) || null,
-      development,
-      answers: desktop.bridgeAnswers(program, libraries),
-    })
-    .catch((error: Error) => fail("Kestrilon", error.message));
+  const links = desktop.outsideLinks({
+    token: program.token,
+    serverOrigin: () => libraries.current()?.server.origin,
+    platform,
+    isMuted: developerSetting("OPEN_EXTERNAL") === "none",
+  });
+  const scriptedFolders = developerSetting("PICK_DIRECTORY");
+  const shared = { userData, secureStorage, platform, libraries, links, scriptedFolders };
+  const main: MainWindow = new desktop.MainWindow({
+    ...shared,
+    devAddress: developerSetting("RENDERER_URL") ?? null,
+    development,
+    answers: () => desktop.bridgeAnswers({ ...shared, window: main }),
+    startBrowser: newBrowser,
+    runningCount: libraries.runningCount,
+    quit: () => void quit(),
+  });
+  window = main;
+  await main.open(browser).catch((error: Error) => fail("Kestrilon", error.message));
   shown.resolve();
-  void window.closed.then(quit);
 
   await opened;
+  void main.clearHttpCache("启动");
   void closeToOthers(userData);
   if (!hasDisplay())
     log(
@@ -115,8 +134,8 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     );
 }
 
-/** Starts the browser that serves as the window; without one there is no program. */
-async function openBrowser(userData: string): Promise<BrowserProcess> {
+/** Finds the browser that serves as the window; without one there is no program. */
+async function browserStarter(userData: string): Promise<() => BrowserProcess> {
   const program = provideBrowser(() =>
     log("没有找到浏览器,正在安装 Chromium · No browser found, installing Chromium"),
   );
@@ -128,15 +147,16 @@ Kestrilon's window needs an installed browser: Google Chrome, Microsoft Edge, Ch
     );
     process.exit(1);
   }
-  return startBrowser({
-    program,
-    folder: join(userData, "browser"),
-    headless: !hasDisplay(),
-    title: "Kestrilon",
-    background: "#050A16",
-    width: 1440,
-    height: 900,
-  });
+  return () =>
+    startBrowser({
+      program,
+      folder: join(userData, "browser"),
+      headless: !hasDisplay(),
+      title: "Kestrilon",
+      background: "#050A16",
+      width: 1440,
+      height: 900,
+    });
 }
 
 /** The browser looks after its own folder, and agents after the files that they make for the user. */

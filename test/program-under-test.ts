@@ -14,5 +14,6 @@ const keychain = new TestKeychain(Buffer.alloc(32, 1)); // The same at every sta
 keychain.isPresent = process.env["STAND_IN_KEYCHAIN"] !== "absent";
 await startProgram({
   keychain,
+  platform: (process.env["STAND_IN_PLATFORM"] ?? process.platform) as NodeJS.Platform,
   fetch: fetchFrom(process.env["STAND_IN_VENDOR"]!),
 });

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import type { Page } from "playwright-core";
 import { replaceFile } from "#disk";
 import { drivePage, testBrowser } from "./browser.ts";
@@ -9,8 +9,6 @@ import type { StandInVendor } from "./stand-in-vendor.ts";
 
 /** No machine is so busy that a step takes longer. */
 const PATIENCE_MS = 120_000;
-
-const OWN = /_API_KEY$|DISPLAY$/;
 
 export interface TestProgramOptions {
   /** False: a new user's folder, without any model. */
@@ -31,6 +29,9 @@ export interface TestProgramOptions {
  */
 export class TestProgram {
   readonly userData = mkdtempSync(join(tmpdir(), "kestrilon-program-"));
+  /** The user's home folder, empty at first. */
+  readonly home = mkdtempSync(join(tmpdir(), "kestrilon-home-"));
+  readonly #commands = join(this.home, ".bin");
   readonly #env: NodeJS.ProcessEnv;
   readonly #running = new Set<() => Promise<number | null>>();
 
@@ -39,8 +40,10 @@ export class TestProgram {
     { hasModel = true, hasKeychain = true, env }: TestProgramOptions = {},
   ) {
     this.#env = {
-      // The developer's own keys, shell and screen have no say in a test.
-      ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !OWN.test(name))),
+      // Built from nothing: the developer's own keys, shell, screen and programs have no say in a test.
+      HOME: this.home,
+      PATH: [this.#commands, "/usr/bin", "/bin"].join(delimiter),
+      KESTRILON_EMBEDDING_HUB: "http://127.0.0.1:9",
       SHELL: "/bin/false",
       KESTRILON_BROWSER: testBrowser(),
       LANG: "en_US.UTF-8",
@@ -56,6 +59,12 @@ export class TestProgram {
       join(this.userData, "harness", "prefs.json"),
       JSON.stringify({ defaultModel: "custom-local1/reader", endpoints: [endpoint] }),
     );
+  }
+
+  /** Puts a shell script on the program's search path, in place of a program of the system. */
+  lend(command: string, script: string): void {
+    mkdirSync(this.#commands, { recursive: true });
+    writeFileSync(join(this.#commands, command), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   }
 
   /** Starts it once more; resolves to its exit code. */
@@ -96,7 +105,7 @@ export class TestProgram {
 
   async remove(): Promise<void> {
     await this.stop();
-    rmSync(this.userData, { recursive: true });
+    for (const folder of [this.userData, this.home]) rmSync(folder, { recursive: true });
   }
 }
 

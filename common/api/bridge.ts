@@ -19,16 +19,20 @@ export interface ProfileList {
   currentId: string;
 }
 
+/** What closing the window does on Windows. */
+export type CloseAction = "tray" | "quit";
+export type Purpose = "personal" | "work" | "team";
+
 /** What the program remembers about its user, whatever the library. */
 export interface DesktopState {
   onboardedAt: string | null;
   onboardingSkipped: boolean;
   recentCwds: string[];
-  purpose: "personal" | "work" | "team" | null;
+  purpose: Purpose | null;
   verifyEnabled: boolean;
   identity: { name: string | null; avatar: string | null };
   locale: DesktopLocale | null;
-  closeAction: "tray" | "quit" | null;
+  closeAction: CloseAction | null;
 }
 
 /** Whether the system keeps the user's keys safe, and can read those that it keeps. */
@@ -73,11 +77,32 @@ function push<Payload>(channel: string): BridgePush<Payload> {
 export const bridge = {
   getServerInfo: request<[], ServerInfo>("server-info"),
   openExternal: request<[url: string], void>("open-external", "openExternal"),
+  clearHttpCache: request<[], void>("clear-http-cache"),
+  showItemInFolder: request<[path: string], void>("show-item-in-folder", "showItemInFolder"),
+  /** Answers where the file was saved; null when the user cancelled. */
+  saveTextFile: request<[{ suggestedName: string; content: string }], string | null>(
+    "save-text-file",
+  ),
   getDesktopState: request<[], DesktopState>("desktop-state"),
+  markOnboardingDone: request<[skipped: boolean], DesktopState>("onboarding-done"),
+  setPurpose: request<[purpose: Purpose], DesktopState>("set-purpose"),
+  setIdentity: request<[change: Partial<DesktopState["identity"]>], DesktopState>("set-identity"),
   getLocale: request<[], DesktopLocale>("locale"),
   setLocale: request<[locale: DesktopLocale], DesktopLocale>("set-locale"),
+  /** Answers the chosen working folder, or why it can't be one; null when the user cancelled. */
+  pickDirectory: request<[], { path: string } | { error: string } | null>("pick-directory"),
+  listRecentCwds: request<[], string[]>("recent-cwds"),
+  rememberCwd: request<[path: string], void>("remember-cwd", "rememberCwd"),
+  closeAction: {
+    get: request<[], CloseAction | null>("close-action-get"),
+    set: request<[action: CloseAction | null], CloseAction | null>("close-action-set"),
+  },
   profiles: {
     list: request<[], ProfileList>("profiles-list"),
+    create: request<[name: string], ProfileList>("profiles-create", "create"),
+    rename: request<[id: string, name: string], ProfileList>("profiles-rename", "rename"),
+    switch: request<[id: string], ProfileList>("profiles-switch", "switch"),
+    delete: request<[id: string], ProfileList>("profiles-delete", "delete"),
     onChange: push<ProfileList>("profiles"),
   },
   secureStorage: {
@@ -100,6 +125,8 @@ type Members<Table> = {
 export type Bridge = Members<typeof bridge> & {
   /** The operating system: "darwin", "win32" or "linux". */
   platform: string;
+  /** Whether this system has a tray to close into. */
+  closeAction: { available: boolean };
 };
 
 type Answers<Table> = {

@@ -4,9 +4,11 @@ export {
   type BridgeAnswers,
   type BridgePush,
   type BridgeRequest,
+  type CloseAction,
   type DesktopState,
   type Profile,
   type ProfileList,
+  type Purpose,
   type SecureStorageStatus,
   type ServerInfo,
 } from "./bridge.ts";

@@ -10,6 +10,7 @@ import ui from "./ui.json" with { type: "json" };
 import update from "./update.json" with { type: "json" };
 import upload from "./upload.json" with { type: "json" };
 import workspace from "./workspace.json" with { type: "json" };
+import profile from "./profile.json" with { type: "json" };
 import type { DesktopLocale } from "./languages.ts";
 
 // Each file holds one namespace in Chinese and English; `npm run traditional` adds the third form.
@@ -25,6 +26,7 @@ const texts = {
   states,
   update,
   ui,
+  profile,
   main,
 };
 

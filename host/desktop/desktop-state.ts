@@ -1,8 +1,7 @@
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { DesktopState } from "#api";
+import type { CloseAction, DesktopState } from "#api";
 import { isDesktopLocale, type DesktopLocale } from "#catalogue";
-import { replaceFile } from "#disk";
+import { readTextIfPresent, replaceFile } from "#disk";
 import { isObject, parseObject, shorten } from "#text";
 
 const PURPOSES = ["personal", "work", "team"] as const;
@@ -16,7 +15,7 @@ function oneOf<Value>(values: readonly Value[], value: unknown): Value | null {
   return values.find((one) => one === value) ?? null;
 }
 
-function readIdentity(value: unknown): DesktopState["identity"] {
+export function readIdentity(value: unknown): DesktopState["identity"] {
   const { name, avatar } = isObject(value) ? value : {};
   return {
     name: typeof name === "string" && name.trim() ? shorten(name.trim(), NAME_MAX) : null,
@@ -29,14 +28,8 @@ function readIdentity(value: unknown): DesktopState["identity"] {
   };
 }
 
-/** What the program remembers about its user; a missing or damaged file reads as the defaults. */
-export function readDesktopState(userData: string): DesktopState {
-  let stored: Record<string, unknown> = {};
-  try {
-    stored = parseObject(readFileSync(fileOf(userData), "utf8")) ?? {};
-  } catch {
-    // The defaults stand in.
-  }
+function stateOf(content: string | null): DesktopState {
+  const stored = parseObject(content ?? "") ?? {};
   const { onboardedAt, recentCwds, locale } = stored;
   return {
     onboardedAt: typeof onboardedAt === "string" ? onboardedAt : null,
@@ -52,16 +45,46 @@ export function readDesktopState(userData: string): DesktopState {
   };
 }
 
+/** What the program remembers about its user; a file that can't be read or used gives the defaults. */
+export function readDesktopState(userData: string): DesktopState {
+  try {
+    return stateOf(readTextIfPresent(fileOf(userData)));
+  } catch {
+    return stateOf(null);
+  }
+}
+
 export function writeDesktopState(userData: string, state: DesktopState): void {
   replaceFile(fileOf(userData), `${JSON.stringify(state, null, 2)}\n`);
 }
 
-function change(userData: string, changes: Partial<DesktopState>): DesktopState {
-  const state = { ...readDesktopState(userData), ...changes };
+/** Fails when the file can't be read just now: the defaults would otherwise be written over it. */
+export function changeDesktopState(
+  userData: string,
+  change: (state: DesktopState) => Partial<DesktopState>,
+): DesktopState {
+  const stored = stateOf(readTextIfPresent(fileOf(userData)));
+  const state = { ...stored, ...change(stored) };
   writeDesktopState(userData, state);
   return state;
 }
 
 export function setLocalePref(userData: string, locale: DesktopLocale): DesktopState {
-  return change(userData, { locale });
+  return changeDesktopState(userData, () => ({ locale }));
+}
+
+export function markOnboarded(userData: string, onboardingSkipped: boolean): DesktopState {
+  const onboardedAt = new Date().toISOString();
+  return changeDesktopState(userData, () => ({ onboardedAt, onboardingSkipped }));
+}
+
+export function setPurpose(userData: string, value: unknown): DesktopState {
+  const purpose = oneOf(PURPOSES, value);
+  if (!purpose) throw new Error(`用途不认识:${String(value)}`);
+  return changeDesktopState(userData, () => ({ purpose }));
+}
+
+/** Null means that every closing asks. */
+export function setCloseAction(userData: string, closeAction: CloseAction | null): DesktopState {
+  return changeDesktopState(userData, () => ({ closeAction }));
 }

@@ -14,6 +14,7 @@ import { userDataPath } from "#platform";
 import { readDesktopState, setLocalePref, writeDesktopState } from "./desktop-state.ts";
 import { currentProfile, readProfiles } from "./profiles.ts";
 import { getLocale, initLocale, setLocale, systemLocale, t } from "./translation.ts";
+import { checkCwdChoice } from "./working-folder.ts";
 
 let userData: string;
 beforeEach(() => {
@@ -129,7 +130,10 @@ test.each([
 test("usable entries of the list are kept, and a current profile that is gone falls to the first", () => {
   const mine = { id: "0a1b2c3d", name: "Mine", createdAt: "2026-01-01T00:00:00.000Z", colour: 3 };
   mkdirSync(userData);
-  const content = JSON.stringify({ profiles: [{ id: "x" }, mine], currentId: "gone" });
+  const content = JSON.stringify({
+    profiles: [{ id: "x" }, { id: "..", name: "Up" }, mine],
+    currentId: "gone",
+  });
   writeFileSync(at("profiles.json"), content);
   expect(readProfiles(userData)).toEqual({ profiles: [mine], currentId: mine.id });
   expect(readFileSync(at("profiles.json"), "utf8")).toBe(content);
@@ -143,4 +147,23 @@ test("a damaged list is put aside, and the libraries on the disk are listed agai
   expect(profiles.map(({ id }) => id)).toEqual(["default", "0a1b2c3d"]);
   expect(currentId).toBe("default");
   expect(readdirSync(userData).filter((name) => name.startsWith("profiles.json"))).toHaveLength(2);
+});
+
+test("a file that can't be read just now is neither put aside nor written over", () => {
+  for (const name of ["profiles.json", "desktop.json"]) mkdirSync(at(name), { recursive: true });
+  expect(() => readProfiles(userData)).toThrow("EISDIR");
+  expect(() => setLocalePref(userData, "en")).toThrow(/EISDIR.*read/);
+  expect(readdirSync(userData).toSorted()).toEqual(["desktop.json", "profiles.json"]);
+});
+
+test.each([
+  ["notes", "cwd.notAbsolute"],
+  ["/", "cwd.diskRoot"],
+  ["/Volumes/Backup/", "cwd.diskRoot"],
+  ["/home/me/notes/..", "cwd.home"],
+  ["/home/me/data/profiles", "cwd.userData"],
+  ["/home/me/data-2", null],
+  ["/Volumes/Backup/Projects", null],
+] as const)("the working folder %s: %s", (path, refusal) => {
+  expect(checkCwdChoice(path, "/home/me", "/home/me/data")).toBe(refusal && t(refusal));
 });

@@ -1,6 +1,7 @@
 export { bridgeAnswers } from "./bridge/bridge-answers.ts";
 export { createLibraries } from "./library/libraries.ts";
-export { createWindow } from "./main-window.ts";
+export { MainWindow } from "./window/main-window.ts";
+export { outsideLinks } from "./window/outside-links.ts";
 export { withFaults } from "./keys/keychain-faults.ts";
 export { currentProfile } from "./profiles.ts";
 export { createSecureStorage } from "./keys/secure-storage.ts";

@@ -1,30 +1,31 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Profile, ProfileList } from "#api";
-import { replaceFile } from "#disk";
+import { readTextIfPresent, replaceFile } from "#disk";
+import { parseObject } from "#text";
 
-const DEFAULT_PROFILE_ID = "default";
+export const DEFAULT_PROFILE_ID = "default";
+/** An id is a folder's name: ".." must never be one. */
+const PROFILE_ID = /^[\w-]{1,128}$/;
 
 const fileOf = (userData: string) => join(userData, "profiles.json");
 const folderOf = (userData: string) => join(userData, "profiles");
 
 function isProfile(value: unknown): value is Profile {
   const { id, name } = (value ?? {}) as Partial<Record<string, unknown>>;
-  return typeof id === "string" && typeof name === "string";
+  return typeof id === "string" && PROFILE_ID.test(id) && typeof name === "string";
 }
 
 /** The stored list, or null when there is none that can be used. */
 function readList(userData: string): ProfileList | null {
-  try {
-    const stored = JSON.parse(
-      readFileSync(fileOf(userData), "utf8"),
-    ) as Partial<ProfileList> | null;
-    const profiles = Array.isArray(stored?.profiles) ? stored.profiles.filter(isProfile) : [];
-    const current = profiles.find(({ id }) => id === stored?.currentId) ?? profiles[0];
-    return current ? { profiles, currentId: current.id } : null;
-  } catch {
-    return null;
-  }
+  const stored = parseObject(readTextIfPresent(fileOf(userData)) ?? "") ?? {};
+  const profiles = Array.isArray(stored["profiles"]) ? stored["profiles"].filter(isProfile) : [];
+  const current = profiles.find(({ id }) => id === stored["currentId"]) ?? profiles[0];
+  return current ? { profiles, currentId: current.id } : null;
+}
+
+export function writeProfiles(userData: string, list: ProfileList): void {
+  replaceFile(fileOf(userData), `${JSON.stringify(list, null, 2)}\n`);
 }
 
 function subfolders(folder: string): string[] {
@@ -51,14 +52,14 @@ function migrateLegacy(userData: string): void {
 function listAnew(userData: string): ProfileList {
   const folder = folderOf(userData);
   const others = subfolders(folder)
-    .filter((id) => id !== DEFAULT_PROFILE_ID && /^[\w-]{1,128}$/.test(id))
+    .filter((id) => id !== DEFAULT_PROFILE_ID && PROFILE_ID.test(id))
     .map((id) => ({ id, name: id, createdAt: statSync(join(folder, id)).birthtime.toISOString() }));
   const first = { id: DEFAULT_PROFILE_ID, name: "默认", createdAt: new Date().toISOString() };
   return { profiles: [first, ...others], currentId: DEFAULT_PROFILE_ID };
 }
 
 /**
- * The user's libraries. The first call makes the default one; a list that can't be read is put
+ * The user's libraries. The first call makes the default one; a list that can't be used is put
  * aside and made again from the libraries that are there.
  */
 export function readProfiles(userData: string): ProfileList {
@@ -68,7 +69,7 @@ export function readProfiles(userData: string): ProfileList {
   if (existsSync(file)) renameSync(file, `${file}.damaged-${Date.now()}`);
   migrateLegacy(userData);
   const list = listAnew(userData);
-  replaceFile(file, `${JSON.stringify(list, null, 2)}\n`);
+  writeProfiles(userData, list);
   return list;
 }
 

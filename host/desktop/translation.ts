@@ -16,6 +16,7 @@ void texts.init({
   fallbackLng: "zh",
   ns: ["main"],
   defaultNS: "main",
+  returnEmptyString: true,
   interpolation: { escapeValue: false },
   initAsync: false,
 });

@@ -5,4 +5,5 @@ export {
   mkdirPrivate,
   writeFilePrivate,
 } from "./private-files.ts";
-export { replaceFile } from "./replace-file.ts";
+export { readTextIfPresent } from "./read-text.ts";
+export { replaceFile, replaceUserFile } from "./replace-file.ts";

@@ -8,7 +8,10 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
+import { rename, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
+
+const beside = (path: string) => `${path}.${randomBytes(4).toString("hex")}.tmp`;
 
 /**
  * Writes a small private file whole or not at all, also on a full disk or in a power cut: the old
@@ -16,7 +19,7 @@ import { dirname } from "node:path";
  */
 export function replaceFile(path: string, content: string | Uint8Array): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-  const temporary = `${path}.${randomBytes(4).toString("hex")}.tmp`;
+  const temporary = beside(path);
   try {
     const file = openSync(temporary, "wx", 0o600);
     try {
@@ -28,6 +31,18 @@ export function replaceFile(path: string, content: string | Uint8Array): void {
     renameSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** Writes a file of any size among the user's own, whole or not at all. */
+export async function replaceUserFile(path: string, content: string | Uint8Array): Promise<void> {
+  const temporary = beside(path);
+  try {
+    await writeFile(temporary, content, { flag: "wx", flush: true });
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true });
     throw error;
   }
 }

@@ -3,23 +3,25 @@ import { newId, type SqliteStoreImpl } from "#store";
 import { commitDocs, type CommitResult } from "./commit-docs.ts";
 import type { Staging } from "./stage-files.ts";
 
-type ParkedUpload = { libraryId: string; userId: string; parkedAt: number; staging: Staging };
+type ParkedUpload = { userId: string; parkedAt: number; staging: Staging; expiry: NodeJS.Timeout };
 
-const parked = new Map<string, ParkedUpload>();
+const parkedIn = new WeakMap<SqliteStoreImpl, Map<string, ParkedUpload>>();
+
+function parkedOf(store: SqliteStoreImpl): Map<string, ParkedUpload> {
+  return parkedIn.getOrInsertComputed(store, () => {
+    store.onClose(() => dropParkedUploads(store));
+    return new Map();
+  });
+}
 
 /**
  * Keeps staged files until the user commits or discards them in the same library, for ten minutes;
  * returns the upload's id.
  */
 export function parkUpload(store: SqliteStoreImpl, userId: string, staging: Staging): string {
-  dropExpired(store);
   const uploadId = newId("upload");
-  const expiry = setTimeout(() => {
-    forgetClosing();
-    dropExpired(store);
-  }, UPLOAD_PENDING_TTL_MS + 1).unref();
-  const forgetClosing = store.onClose(() => clearTimeout(expiry));
-  parked.set(uploadId, { libraryId: store.libraryId, userId, parkedAt: Date.now(), staging });
+  const expiry = setTimeout(() => dropExpired(store), UPLOAD_PENDING_TTL_MS + 1).unref();
+  parkedOf(store).set(uploadId, { userId, parkedAt: Date.now(), staging, expiry });
   return uploadId;
 }
 
@@ -52,19 +54,24 @@ export function discardUpload(store: SqliteStoreImpl, userId: string, uploadId: 
   return true;
 }
 
-function takeUpload(store: SqliteStoreImpl, userId: string, uploadId: string): Staging | null {
-  dropExpired(store);
-  const upload = parked.get(uploadId);
-  if (upload?.userId !== userId || upload.libraryId !== store.libraryId) return null;
-  parked.delete(uploadId);
-  return upload.staging;
+/** Drops every parked upload of a library. */
+export function dropParkedUploads(store: SqliteStoreImpl): void {
+  for (const uploadId of parkedOf(store).keys()) unpark(store, uploadId).release(store);
 }
 
-/** Of another library's upload the originals go when that library opens again. */
+function takeUpload(store: SqliteStoreImpl, userId: string, uploadId: string): Staging | null {
+  dropExpired(store);
+  return parkedOf(store).get(uploadId)?.userId === userId ? unpark(store, uploadId) : null;
+}
+
+function unpark(store: SqliteStoreImpl, uploadId: string): Staging {
+  const { staging, expiry } = parkedOf(store).get(uploadId)!;
+  parkedOf(store).delete(uploadId);
+  clearTimeout(expiry);
+  return staging;
+}
+
 function dropExpired(store: SqliteStoreImpl): void {
-  for (const [uploadId, { parkedAt, staging }] of parked) {
-    if (Date.now() - parkedAt <= UPLOAD_PENDING_TTL_MS) continue;
-    parked.delete(uploadId);
-    staging.release(store);
-  }
+  for (const [uploadId, { parkedAt }] of parkedOf(store))
+    if (Date.now() - parkedAt > UPLOAD_PENDING_TTL_MS) unpark(store, uploadId).release(store);
 }

@@ -11,6 +11,10 @@ export interface DevToolsEvents {
   };
   "Inspector.targetCrashed": object;
   "Page.frameNavigated": { frame: { id: string; parentId?: string; url: string } };
+  "Page.frameStartedNavigating": { frameId: string; navigationType: string };
+  "Page.frameStoppedLoading": { frameId: string };
+  "Page.javascriptDialogOpening": { type: string };
+  "Page.navigatedWithinDocument": { frameId: string; url: string };
   "Page.lifecycleEvent": { frameId: string; name: string };
   "Runtime.bindingCalled": { name: string; payload: string; executionContextId: number };
   "Runtime.executionContextCreated": {
@@ -18,6 +22,8 @@ export interface DevToolsEvents {
   };
   "Runtime.executionContextsCleared": object;
   "Target.attachedToTarget": { sessionId: string; targetInfo: TargetInfo };
+  "Target.targetCreated": { targetInfo: TargetInfo };
+  "Target.targetInfoChanged": { targetInfo: TargetInfo };
   "Target.targetDestroyed": { targetId: string };
 }
 
@@ -29,6 +35,7 @@ interface TargetInfo {
 
 /** The answers that the host reads; other calls answer nothing of interest. */
 interface Answers {
+  "Runtime.evaluate": { result: { value?: unknown } };
   "Target.getTargets": { targetInfos: TargetInfo[] };
   "Target.attachToTarget": { sessionId: string };
   "Browser.getWindowForTarget": { windowId: number; bounds: { windowState: string } };

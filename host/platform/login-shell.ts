@@ -1,11 +1,10 @@
 import { spawn } from "node:child_process";
+import { userEnvironment, type Environment } from "./user-environment.ts";
 
 const TIMEOUT_MS = 30_000;
 const MOST_OUTPUT = 4 * 1024 * 1024;
 /** What a start-up file left running may hold the output open for good. */
 const LAST_OUTPUT_MS = 200;
-
-export type Environment = Record<string, string>;
 
 /**
  * The variables that the user's login shell sets: programs that were not started in a terminal know
@@ -16,7 +15,7 @@ export async function loginShellEnv(timeoutMs = TIMEOUT_MS): Promise<Environment
   const marker = `__KESTRILON_ENV_${Date.now()}__`;
   const command = `printf '%s' '${marker}'; command env -0`;
   const output = await outputOfShell(command, timeoutMs).catch(() => "");
-  return variablesAfter(marker, output) ?? fromProcessEnv();
+  return variablesAfter(marker, output) ?? userEnvironment();
 }
 
 /**
@@ -26,6 +25,7 @@ export async function loginShellEnv(timeoutMs = TIMEOUT_MS): Promise<Environment
 function outputOfShell(command: string, timeoutMs: number): Promise<string> {
   const { promise, resolve, reject } = Promise.withResolvers<string>();
   const shell = spawn(process.env["SHELL"] || "/bin/zsh", ["-ilc", command], {
+    env: userEnvironment(),
     detached: true,
     windowsHide: true,
     stdio: ["ignore", "pipe", "ignore"],
@@ -68,9 +68,4 @@ function variablesAfter(marker: string, output: string): Environment | null {
     return name === undefined ? [] : [[name, value]];
   });
   return variables.length ? (Object.fromEntries(variables) as Environment) : null;
-}
-
-function fromProcessEnv(): Environment {
-  const variables = Object.entries(process.env).filter(([, value]) => value !== undefined);
-  return Object.fromEntries(variables) as Environment;
 }

@@ -1,11 +1,14 @@
 import type { AppPages } from "./app-pages.ts";
 import type { BrowserProcess } from "./browser-process.ts";
 import { openBridge, type BridgeOptions } from "./page-bridge.ts";
+import { holdClosing } from "./page-closing.ts";
 import { guardNavigation, type RefusedAs } from "./page-navigation.ts";
 import { firstPage } from "./page.ts";
 
 export interface WindowOptions {
   pages: AppPages;
+  /** The part of the address behind the page, from its "#" on. */
+  route?: string;
   /** The folder of the built page. */
   pageFolder: string;
   /** Whether the browser's developer tools may be opened. */
@@ -13,6 +16,8 @@ export interface WindowOptions {
   bridge: BridgeOptions;
   /** Hears of every address that the window refused to show. */
   onRefused: (address: string, how: RefusedAs) => void;
+  /** When given, the user's closing of the window is held up and reported here, where the browser allows. */
+  onCloseRequest?: () => void;
 }
 
 export interface AppWindow {
@@ -20,6 +25,13 @@ export interface AppWindow {
   push: (channel: string, payload: unknown) => void;
   /** Brings the window to the front, out of the task bar as well. */
   raise: () => Promise<void>;
+  minimize: () => Promise<void>;
+  isFocused: () => boolean;
+  /** What the page shows, as `WindowOptions.route` takes it. */
+  route: () => string;
+  /** Whether the page has marked anything with `data-unsent`: it would be lost with the page. */
+  holdsUnsent: () => Promise<boolean>;
+  clearCache: () => Promise<void>;
   /** Settles when the window is gone, by whatever hand. */
   closed: Promise<void>;
 }
@@ -32,7 +44,8 @@ export async function openWindow(
   await browser.answers();
   const { devTools } = browser;
   const page = await firstPage(devTools);
-  const call = (method: string, params: object = {}) => devTools.send(method, params, page.session);
+  const call = <Method extends string>(method: Method, params: object = {}) =>
+    devTools.send(method, params, page.session);
   const twoFrames = () =>
     call("Runtime.evaluate", {
       expression: "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))",
@@ -43,6 +56,7 @@ export async function openWindow(
   const [bridge, navigation] = await Promise.all([
     openBridge(page, options.bridge, options, (url) => options.onRefused(url, "new window")),
     guardNavigation(page, options.pages, options.pageFolder, options.onRefused),
+    options.onCloseRequest && holdClosing(page, options.onCloseRequest),
     call("Page.enable"),
     call("Network.enable"),
     call("Network.setCacheDisabled", { cacheDisabled: true }),
@@ -60,22 +74,38 @@ export async function openWindow(
     // when that page is itself still arriving; the second time it stands.
     twoFrames().catch(twoFrames),
   ]);
-  await navigation.show();
+  await navigation.show(options.route);
 
   devTools.on("Target.targetDestroyed", ({ targetId }) => {
     if (targetId === page.frame) void browser.close(); // On macOS a browser outlives its last window.
   });
+  for (const name of ["Target.targetCreated", "Target.targetInfoChanged"] as const)
+    devTools.on(name, ({ targetInfo: { targetId, url } }) => {
+      if (options.devTools || !url.startsWith("devtools://")) return;
+      devTools.send("Target.closeTarget", { targetId }).catch(() => {});
+    });
+
+  const systemWindow = () => devTools.send("Browser.getWindowForTarget", { targetId: page.frame });
+  const setState = (windowId: number, windowState: string) =>
+    devTools.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
   return {
-    push: bridge.push,
+    ...bridge,
+    route: navigation.route,
     async raise() {
-      const targetId = page.frame;
-      const { windowId, bounds } = await devTools.send("Browser.getWindowForTarget", { targetId });
-      if (bounds.windowState === "minimized")
-        await devTools.send("Browser.setWindowBounds", {
-          windowId,
-          bounds: { windowState: "normal" },
-        });
+      const { windowId, bounds } = await systemWindow();
+      if (bounds.windowState === "minimized") await setState(windowId, "normal");
       await call("Page.bringToFront");
+    },
+    async minimize() {
+      await setState((await systemWindow()).windowId, "minimized");
+    },
+    async holdsUnsent() {
+      const expression = `document.querySelector("[data-unsent]") !== null`;
+      return (await call("Runtime.evaluate", { expression })).result.value === true;
+    },
+    async clearCache() {
+      await call("Network.clearBrowserCache");
+      await call("Storage.clearDataForOrigin", { origin, storageTypes: "cache_storage" });
     },
     closed: browser.ended,
   };

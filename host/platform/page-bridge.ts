@@ -16,7 +16,7 @@ export interface BridgeOptions {
   name: string;
   /** Requests and pushes by their names, each with its channel; groups may nest. */
   members: object;
-  /** Members that are plain values. */
+  /** Members that are plain values; they may join a group of `members`. */
   values: object;
   /** Answers a request; what it throws fails the request with the error's message and code. */
   answer: (channel: string, args: unknown[], sender: BridgeSender | null) => Promise<unknown>;
@@ -28,6 +28,8 @@ interface FromPage {
   args: unknown[];
   /** Instead of a request: the address of a new window that the page wanted. */
   open?: string;
+  /** Instead of a request: whether the user is looking at the page. */
+  focused?: boolean;
 }
 
 const BINDING = `host${randomBytes(8).toString("hex")}`;
@@ -47,10 +49,11 @@ export async function openBridge(
   options: BridgeOptions,
   { pages, devTools: devToolsAllowed }: { pages: AppPages; devTools: boolean },
   onNewWindow: (address: string) => void,
-): Promise<{ push: (channel: string, payload: unknown) => void }> {
+): Promise<{ push: (channel: string, payload: unknown) => void; isFocused: () => boolean }> {
   const addresses = new Map<string, string>();
   const frames = new Map<number, string>();
   let pageContext: number | undefined;
+  let isFocused = false;
 
   devTools.on("Page.frameNavigated", ({ frame: { id, url } }) => addresses.set(id, url));
   devTools.on("Runtime.executionContextsCleared", () => {
@@ -74,7 +77,7 @@ export async function openBridge(
   }
 
   devTools.on("Runtime.bindingCalled", ({ payload, executionContextId: context }) => {
-    const { id, channel, args, open } = JSON.parse(payload) as FromPage;
+    const { id, channel, args, open, focused } = JSON.parse(payload) as FromPage;
     const from = frames.get(context);
     const sender =
       from === undefined
@@ -82,6 +85,10 @@ export async function openBridge(
         : { isTop: context === pageContext, address: addresses.get(from) ?? "" };
     if (open !== undefined) {
       if (sender?.isTop) onNewWindow(open);
+      return;
+    }
+    if (focused !== undefined) {
+      if (sender?.isTop) isFocused = focused;
       return;
     }
     options.answer(channel, args, sender).then(
@@ -103,6 +110,7 @@ export async function openBridge(
     ),
   ]);
   return {
+    isFocused: () => isFocused,
     push: (channel, payload) => {
       if (pageContext !== undefined) deliver({ channel, payload }, pageContext);
     },

@@ -14,13 +14,18 @@ export async function guardNavigation(
   pages: AppPages,
   pageFolder: string,
   onRefused: (address: string, how: RefusedAs) => void,
-): Promise<{ show: () => Promise<void> }> {
+): Promise<{ show: (route?: string) => Promise<void>; route: () => string }> {
   const { devTools, session, frame } = page;
   const { origin } = new URL(pages.indexUrl);
   const call = (method: string, params: object) => devTools.send(method, params, session);
-  const show = async () => {
-    await call("Page.navigate", { url: pages.devOrigin ?? pages.indexUrl });
+  let lastRoute = "";
+  const show = async (route = "") => {
+    lastRoute = route;
+    await call("Page.navigate", { url: (pages.devOrigin ?? pages.indexUrl) + route });
   };
+  devTools.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+    if (frameId === frame) lastRoute = new URL(url).hash;
+  });
 
   async function answer(paused: DevToolsEvents["Fetch.requestPaused"]): Promise<unknown> {
     const { requestId, frameId, resourceType, redirectedRequestId } = paused;
@@ -80,5 +85,5 @@ export async function guardNavigation(
       patterns: [{ urlPattern: `${origin}/*` }, { urlPattern: "*", resourceType: "Document" }],
     }),
   ]);
-  return { show };
+  return { show, route: () => lastRoute };
 }

@@ -28,17 +28,13 @@ function openBridge({ name, binding, receiver, members, values, pages, devTools 
     listeners.add(entry);
     return () => void listeners.delete(entry);
   };
-  const build = (member) => {
+  const build = (member, plain = {}) => {
     if (member.kind === "request") return (...args) => request(member.channel, member.texts, args);
     if (member.kind === "push") return (listener) => listen(member.channel, listener);
-    return Object.freeze(
-      Object.fromEntries(Object.entries(member).map(([key, inner]) => [key, build(inner)])),
-    );
+    const built = Object.entries(member).map(([key, inner]) => [key, build(inner, plain[key])]);
+    return Object.freeze({ ...plain, ...Object.fromEntries(built) });
   };
-  Object.defineProperty(window, name, {
-    value: Object.freeze({ ...build(members), ...values }),
-    enumerable: true,
-  });
+  Object.defineProperty(window, name, { value: build(members, values), enumerable: true });
 
   Object.defineProperty(window, receiver, {
     value({ id, error, result, channel, payload }) {
@@ -93,6 +89,16 @@ function openBridge({ name, binding, receiver, members, values, pages, devTools 
     if (event.metaKey && key === "H") return; // Hides a program on macOS.
     if (!event.defaultPrevented && browserKeys.has(control + shift + key)) event.preventDefault();
   });
+
+  // The browser's menu offers translating and inspecting; only texts need it, to cut, copy and paste.
+  window.addEventListener("contextmenu", (event) => {
+    const isField = event.composedPath()[0].matches?.(":read-write");
+    if (!devTools && !isField && !String(getSelection())) event.preventDefault();
+  });
+
+  const tellFocus = () => send({ focused: document.hasFocus() && !document.hidden });
+  for (const type of ["focus", "blur", "pageshow", "visibilitychange"])
+    window.addEventListener(type, tellFocus);
 
   // A file dropped beside a drop zone would replace the page.
   for (const type of ["dragover", "drop"])

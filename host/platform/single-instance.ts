@@ -15,37 +15,51 @@ function doorbell(folder: string): string {
   return Buffer.byteLength(path) <= 100 ? path : join(tmpdir(), `kestrilon-${id}.sock`);
 }
 
+/** Whether the instance behind the doorbell has shown itself to the user. */
 function ring(path: string): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = connect(path, () => {
-      socket.end();
-      resolve(true);
-    });
-    socket.once("error", () => resolve(false));
+    const socket = connect(path);
+    socket.once("data", () => resolve(true));
+    socket.on("error", () => {}).once("close", () => resolve(false));
   });
 }
 
-/**
- * Makes this process the only one on a data folder until it ends, however it ends. When another
- * one has the folder, that one's `onSecond` is called instead and the answer is false.
- */
-export async function claimFolder(folder: string, onSecond: () => void): Promise<boolean> {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const path = doorbell(folder);
+/** The system frees this lock when the process dies, so no stale one can keep the user out. */
+function tryLock(folder: string): DatabaseSync | null {
   const lock = new DatabaseSync(join(folder, "instance.lock"));
   try {
-    // The system frees this lock when the process dies, so no stale one can keep the user out.
     lock.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
+    return lock;
   } catch {
     lock.close();
-    // The first instance may still be starting.
-    for (let attempt = 0; attempt < 20 && !(await ring(path)); attempt++) await wait(100);
-    return false;
+    return null;
+  }
+}
+
+/** How often a start asks, at a tenth of a second, an instance that is just starting or quitting. */
+const ATTEMPTS = 100;
+
+/**
+ * Makes this process the only one on a data folder until it ends, however it ends. When another one
+ * has the folder, that one's `onSecond` is called instead and the answer is false. An instance that is
+ * quitting lets `onSecond` fail: the new one then waits for the folder.
+ */
+export async function claimFolder(folder: string, onSecond: () => unknown): Promise<boolean> {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const path = doorbell(folder);
+  let lock = tryLock(folder);
+  for (let attempt = 0; !lock; attempt++) {
+    if (attempt === ATTEMPTS || (await ring(path))) return false;
+    await wait(100);
+    lock = tryLock(folder);
   }
   if (process.platform !== "win32") rmSync(path, { force: true });
   const server = createServer((socket) => {
-    socket.on("error", () => {}).end();
-    onSecond();
+    socket.on("error", () => {});
+    Promise.try(onSecond).then(
+      () => socket.end("shown"),
+      () => socket.end(),
+    );
   });
   await new Promise<void>((resolve) => {
     server.once("error", () => resolve()); // Without its doorbell the program still works.

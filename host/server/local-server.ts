@@ -151,6 +151,8 @@ export function openLocalMemoryContext() {
   return {
     userId: LOCAL_USER_ID,
     get store() {
+      // Opened again now, the file would serve the next library's server, whatever lies there by then.
+      if (!isRunning) throw new Error("No library is being served");
       return getStoreProvider().open(LOCAL_USER_ID);
     },
     session: null,

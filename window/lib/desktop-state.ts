@@ -1,5 +1,6 @@
-import { useQuery } from "@tanstack/react-query";
+import { useMutation, useQuery } from "@tanstack/react-query";
 import type { DesktopState } from "#api";
+import { queryClient } from "./query-client.ts";
 import { queryKeys } from "./query-keys.ts";
 
 let atBoot: DesktopState | undefined;
@@ -16,8 +17,21 @@ export function getBootDesktopState(): DesktopState | undefined {
 export function useDesktopState() {
   return useQuery({
     queryKey: queryKeys.desktopState(),
-    queryFn: () => window.kestrilon.getDesktopState(),
+    queryFn: async () => (atBoot = await window.kestrilon.getDesktopState()),
     initialData: getBootDesktopState,
     staleTime: Infinity,
+  });
+}
+
+/** Takes in an answer of the host; the state from the start must not come back once the query is dropped. */
+export function applyDesktopState(state: DesktopState): void {
+  atBoot = state;
+  queryClient.setQueryData(queryKeys.desktopState(), state);
+}
+
+export function useSetIdentity() {
+  return useMutation({
+    mutationFn: (change: Partial<DesktopState["identity"]>) => window.kestrilon.setIdentity(change),
+    onSuccess: applyDesktopState,
   });
 }

@@ -25,7 +25,14 @@ export {
 } from "./agent-queries.ts";
 export { api, apiForm, ApiError, buildPath, buildUrl, type CallOptions } from "./api.ts";
 export { attachIngest, attachmentAsFile, type IngestOutcome } from "./attachments.ts";
-export { getBootDesktopState, setBootDesktopState, useDesktopState } from "./desktop-state.ts";
+export { avatarInitial, fileToAvatar } from "./avatar.ts";
+export {
+  applyDesktopState,
+  getBootDesktopState,
+  setBootDesktopState,
+  useDesktopState,
+  useSetIdentity,
+} from "./desktop-state.ts";
 export { errorTextFor } from "./error-codes.ts";
 export { technicalErrorDetails } from "./error-details.ts";
 export {
@@ -34,6 +41,16 @@ export {
   processingErrorSummary,
   type ErrorStateKind,
 } from "./error-text.ts";
+export {
+  downloadUrl,
+  previewUpload,
+  revealInFolder,
+  sourceFileUrl,
+  sourcePreview,
+  sourceThumbUrl,
+  useWorkspaceTree,
+  workspaceFileAsFile,
+} from "./files.ts";
 export { retryAgentSession, useAgentSession } from "./followed-sessions.ts";
 export {
   formatBytes,
@@ -80,6 +97,13 @@ export {
   uploadFiles,
   waitForIngest,
 } from "./ingest.ts";
+export {
+  cliScanProgress,
+  importCliSessions,
+  sourceActivity,
+  startCliScan,
+  wipeAllMemory,
+} from "./library-calls.ts";
 export { websiteLegalLinks } from "./legal-links.ts";
 export {
   getLocale,
@@ -100,7 +124,13 @@ export {
   shortCwd,
   tildeCwd,
 } from "./paths.ts";
-export { useProfiles } from "./profiles.ts";
+export {
+  resetLibraryQueries,
+  useProfileMutation,
+  useProfiles,
+  useProfileSwitch,
+  useSwitchProfile,
+} from "./profiles.ts";
 export { queryClient } from "./query-client.ts";
 export { queryKeys } from "./query-keys.ts";
 export { useSecureStorage } from "./secure-storage.ts";

@@ -23,6 +23,7 @@ void i18n.use(initReactI18next).init({
   fallbackLng: "zh",
   ns: NAMESPACES,
   defaultNS: "common",
+  returnEmptyString: true, // Some fragments are empty in English, and must not show in Chinese.
   interpolation: { escapeValue: false }, // React escapes what it draws.
   initAsync: false,
 });

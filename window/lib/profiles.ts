@@ -1,4 +1,7 @@
-import { useQuery } from "@tanstack/react-query";
+import { useMutation, useQuery } from "@tanstack/react-query";
+import { useEffect, useEffectEvent } from "react";
+import type { ProfileList } from "#api";
+import { queryClient } from "./query-client.ts";
 import { queryKeys } from "./query-keys.ts";
 
 /** The libraries of this computer, and which of them is open. */
@@ -9,4 +12,31 @@ export function useProfiles() {
     staleTime: Infinity,
     retry: 2,
   });
+}
+
+export function useProfileMutation<Args extends unknown[]>(
+  operation: (...args: Args) => Promise<ProfileList>,
+) {
+  return useMutation({
+    mutationFn: (args: Args) => operation(...args),
+    onSuccess: (list) => void queryClient.setQueryData(queryKeys.profiles(), list),
+  });
+}
+
+export const useSwitchProfile = () => useProfileMutation(window.kestrilon.profiles.switch);
+
+/** Follows the host's list, and calls back whenever another library has been opened. */
+export function useProfileSwitch(onSwitch: () => void): void {
+  useProfiles(); // A switch is told by the profile that was current before.
+  const take = useEffectEvent((list: ProfileList) => {
+    const before = queryClient.getQueryData<ProfileList>(queryKeys.profiles());
+    queryClient.setQueryData(queryKeys.profiles(), list);
+    if (before && before.currentId !== list.currentId) onSwitch();
+  });
+  useEffect(() => window.kestrilon.profiles.onChange(take), []);
+}
+
+/** Drops every answer of the library; screens that are shown ask anew. */
+export function resetLibraryQueries(): Promise<void> {
+  return queryClient.resetQueries({ predicate: ({ queryKey }) => queryKey[0] !== "desktop" });
 }

@@ -35,3 +35,5 @@ export { Toaster } from "./toaster.tsx";
 export { dismissToast, toast, type ToastAction, type ToastTone } from "./toasts.ts";
 export { HelpTip, Tooltip, TooltipContent, TooltipProvider } from "./tooltip.tsx";
 export { Skeleton, Spinner } from "./waiting.tsx";
+export { download } from "./download.ts";
+export { Wordmark } from "./wordmark.tsx";

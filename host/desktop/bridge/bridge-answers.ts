@@ -1,18 +1,47 @@
 import { homedir } from "node:os";
-import { SUPPORT_MAILTO, type BridgeAnswers } from "#api";
+import { isAbsolute } from "node:path";
+import { bridge, SUPPORT_MAILTO, type BridgeAnswers } from "#api";
 import { isDesktopLocale } from "#catalogue";
-import { externalTarget, openExternal } from "#platform";
-import { readDesktopState } from "../desktop-state.ts";
+import { showItemInFolder } from "#platform";
+import { isObject } from "#text";
+import { markOnboarded, readDesktopState, setCloseAction, setPurpose } from "../desktop-state.ts";
+import { setIdentity } from "../identity.ts";
 import type { Libraries } from "../library/libraries.ts";
 import type { ProgramRun } from "../library/library-options.ts";
+import { profileChanges } from "../profile-changes.ts";
 import { readProfiles } from "../profiles.ts";
+import { saveTextFile } from "../save-file.ts";
 import { getDesktopLocale, setLocale } from "../translation.ts";
+import type { MainWindow } from "../window/main-window.ts";
+import type { OutsideLinks } from "../window/outside-links.ts";
+import { folderPicker, recentCwds, rememberCwd } from "../working-folder.ts";
+
+interface Desktop extends Pick<ProgramRun, "userData" | "secureStorage"> {
+  platform: NodeJS.Platform;
+  libraries: Libraries;
+  window: Pick<MainWindow, "broadcast" | "clearHttpCache">;
+  links: OutsideLinks;
+  /** Folders that stand in for the folder dialog's answers. */
+  scriptedFolders?: string | undefined;
+}
+
+function text(value: unknown, refusal: string): string {
+  if (typeof value !== "string") throw new Error(refusal);
+  return value;
+}
+
+function absolutePath(value: unknown, operation: string): string {
+  if (typeof value !== "string" || !isAbsolute(value))
+    throw new Error(`${operation} 只接受绝对路径`);
+  return value;
+}
 
 /** What the host does for each request of the window. */
-export function bridgeAnswers(
-  { userData, secureStorage }: Pick<ProgramRun, "userData" | "secureStorage">,
-  libraries: Libraries,
-): BridgeAnswers {
+export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
+  const { userData, secureStorage, platform, libraries, window, links } = desktop;
+  const profiles = profileChanges(userData, libraries, (list) =>
+    window.broadcast(bridge.profiles.onChange.channel, list),
+  );
   return {
     async getServerInfo() {
       await libraries.settled();
@@ -21,19 +50,51 @@ export function bridgeAnswers(
       return { origin: server.origin, token: server.token, home: homedir() };
     },
     async openExternal(url) {
-      const web = typeof url === "string" ? externalTarget(url) : null;
+      const web = typeof url === "string" ? links.webTarget(url) : null;
       const address = url === SUPPORT_MAILTO ? SUPPORT_MAILTO : web;
       if (!address) throw new Error("不支持此外部链接");
-      await openExternal(address);
+      await links.open(address);
     },
+    clearHttpCache: () => window.clearHttpCache("清除记忆后"),
+    showItemInFolder: (path) => showItemInFolder(absolutePath(path, "showItemInFolder"), platform),
+    saveTextFile(file) {
+      const { suggestedName, content } = isObject(file) ? file : {};
+      if (typeof suggestedName !== "string" || typeof content !== "string")
+        throw new Error("saveTextFile 需要 suggestedName 与 content");
+      return saveTextFile({ suggestedName, content }, platform);
+    },
+
     getDesktopState: () => readDesktopState(userData),
+    markOnboardingDone: (skipped) => markOnboarded(userData, skipped === true),
+    setPurpose: (purpose) => setPurpose(userData, purpose),
+    setIdentity: (change) => setIdentity(userData, isObject(change) ? change : {}),
     getLocale: getDesktopLocale,
     setLocale(locale) {
       if (!isDesktopLocale(locale)) throw new Error(`Unknown language: ${String(locale)}`);
       return setLocale(userData, locale);
     },
+
+    pickDirectory: folderPicker(userData, platform, desktop.scriptedFolders),
+    listRecentCwds: () => recentCwds(userData),
+    rememberCwd: (path) => rememberCwd(userData, absolutePath(path, "rememberCwd")),
+
+    closeAction: {
+      get: () => readDesktopState(userData).closeAction,
+      set(action) {
+        if (action !== "tray" && action !== "quit" && action !== null)
+          throw new Error("closeAction 只接受 tray / quit / null");
+        return setCloseAction(userData, action).closeAction;
+      },
+    },
     profiles: {
       list: () => readProfiles(userData),
+      create: (name) => profiles.createProfile(text(name, "create 需要字符串名字")),
+      rename(id, name) {
+        const refusal = "rename 需要字符串 id 与名字";
+        return profiles.renameProfile(text(id, refusal), text(name, refusal));
+      },
+      switch: (id) => profiles.switchProfile(text(id, "switch 需要字符串 id")),
+      delete: (id) => profiles.deleteProfile(text(id, "delete 需要字符串 id")),
     },
     secureStorage: {
       status: secureStorage.status,

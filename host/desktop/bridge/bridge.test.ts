@@ -6,6 +6,7 @@ import { bridgeAnswers } from "./bridge-answers.ts";
 import { answerCalls } from "./bridge-calls.ts";
 import { readDesktopState } from "../desktop-state.ts";
 import type { Libraries } from "../library/libraries.ts";
+import { outsideLinks } from "../window/outside-links.ts";
 
 const pages = { indexUrl: "http://kestrilon.localhost/index.html", devOrigin: null };
 const page = { isTop: true, address: `${pages.indexUrl}#/workspace` };
@@ -15,10 +16,16 @@ afterAll(() => rmSync(userData, { recursive: true }));
 const server = { origin: "http://127.0.0.1:4711", token: "secret" };
 let open: { server: typeof server } | null = { server };
 const libraries = { settled: () => Promise.resolve(), current: () => open } as unknown as Libraries;
-const answer = answerCalls(
-  bridgeAnswers({ userData, secureStorage: {} as never }, libraries),
-  pages,
-);
+const platform = "linux";
+const links = outsideLinks({
+  token: server.token,
+  serverOrigin: () => server.origin,
+  platform,
+  isMuted: true,
+});
+const unused = {} as never;
+const desktop = { userData, secureStorage: unused, window: unused, libraries, links };
+const answer = answerCalls(bridgeAnswers({ ...desktop, platform }), pages);
 
 test("only the window's own frame on the program's page is answered", async () => {
   const strangers = [
@@ -38,12 +45,21 @@ test.each([
   ["open-external", "javascript:alert(1)"],
   ["open-external", "mailto:someone@example.org"],
   ["open-external", null],
+  ["open-external", "http://127.0.0.1:4711/api/sources"],
+  ["open-external", "http://localhost:4711/api/sources/a/original?token=secret"],
+  ["show-item-in-folder", "notes.md"],
+  ["remember-cwd", "../up"],
+  ["save-text-file", { suggestedName: "a.md" }],
+  ["set-purpose", "fun"],
+  ["set-identity", { avatar: "data:image/gif;base64,AAAA" }],
+  ["close-action-set", "minimize"],
+  ["profiles-switch", 3],
   ["set-locale", "fr"],
   ["set-locale", undefined],
   ["no-such-operation", undefined],
 ])("%s refuses %s", async (operation, argument) => {
   await expect(answer(`kestrilon:${operation}`, [argument], page)).rejects.toThrow(
-    /^(不支持此外部链接|Unknown (language|operation))/,
+    /不支持此外部链接|只接受|需要|不认识|头像|^Unknown (language|operation)/,
   );
 });
 

@@ -10,8 +10,11 @@ export interface LibraryDirs {
   workspace: string;
 }
 
+export const profileFolder = (userData: string, profileId: string): string =>
+  join(userData, "profiles", profileId);
+
 export function libraryDirsFor(userData: string, profileId: string): LibraryDirs {
-  const root = join(userData, "profiles", profileId);
+  const root = profileFolder(userData, profileId);
   return {
     data: join(root, "data"),
     harness: join(root, "harness"),

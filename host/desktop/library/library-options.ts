@@ -14,9 +14,12 @@ export interface ProgramRun {
   shellEnv: Promise<Environment>;
   /** Leads to the vendors of models. */
   fetch: Fetch;
+  /** Where a development run keeps the default profile's memory, in place of its usual folder. */
+  defaultDataDir?: string | undefined;
 }
 
 export interface LibraryOptions extends ProgramRun {
+  profileId: string;
   dirs: LibraryDirs;
   /** 0: any free one. */
   port: number;

@@ -41,7 +41,13 @@ async function prepare(vendor: StandInVendor) {
     userData,
     shell,
     open: async () => {
-      const library = await openLibrary({ ...program, dirs, port: 0, credentials });
+      const library = await openLibrary({
+        ...program,
+        profileId: "default",
+        dirs,
+        port: 0,
+        credentials,
+      });
       onTestFinished(library.close);
       return library;
     },

@@ -9,7 +9,7 @@ export interface ResumeWaiting {
   touch(): void;
   /** Looks at a copy of a request to the harness and touches when it concerns models. */
   onRpc(request: Request): Promise<void>;
-  dispose(): void;
+  dispose: () => void;
 }
 
 /** Lets waiting records go on soon after a usable model exists; several changes count as one. */

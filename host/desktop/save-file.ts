@@ -1,0 +1,34 @@
+import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join, parse } from "node:path";
+import { replaceUserFile } from "#disk";
+import { chooseFileToSave } from "#platform";
+import { t } from "./translation.ts";
+
+/** "name.md", else "name (2).md" and so on. */
+function freePath(path: string): string {
+  const { dir, name, ext } = parse(path);
+  let free = path;
+  for (let copy = 2; existsSync(free); copy++) free = join(dir, `${name} (${copy})${ext}`);
+  return free;
+}
+
+/**
+ * Saves a text where the user says, and answers that path; null when the user cancels. On a system
+ * without dialogs the file goes into Downloads.
+ */
+export async function saveTextFile(
+  { suggestedName, content }: { suggestedName: string; content: string },
+  platform: NodeJS.Platform,
+): Promise<string | null> {
+  const downloads = join(homedir(), "Downloads");
+  const name = suggestedName.split(/[\\/]/).at(-1)!.replace(/^\.*$/, "export");
+  const texts = { title: t("shell.exportTitle"), button: t("shell.exportButton") };
+  const choice = await chooseFileToSave(texts, join(downloads, name), platform);
+  if (choice === "cancelled") return null;
+  if (choice === "unavailable") await mkdir(downloads, { recursive: true });
+  const path = choice === "unavailable" ? freePath(join(downloads, name)) : choice.path;
+  await replaceUserFile(path, content);
+  return path;
+}

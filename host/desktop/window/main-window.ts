@@ -1,0 +1,170 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { bridge, type BridgeAnswers } from "#api";
+import {
+  log,
+  openWindow,
+  showTrayIcon,
+  stackOf,
+  type AppPages,
+  type AppWindow,
+  type BrowserProcess,
+} from "#platform";
+import { messageOf } from "#text";
+import { answerCalls } from "../bridge/bridge-calls.ts";
+import { t } from "../translation.ts";
+import { decideClose } from "./close-choice.ts";
+import { PAGE_ORIGIN, type OutsideLinks } from "./outside-links.ts";
+
+interface MainWindowOptions {
+  userData: string;
+  platform: NodeJS.Platform;
+  /** The address at which a development server offers the page, if one does. */
+  devAddress: string | null;
+  development: boolean;
+  links: OutsideLinks;
+  answers: () => BridgeAnswers;
+  /** Starts a browser to serve as the window. */
+  startBrowser: () => BrowserProcess;
+  /** The number of records that are being read. */
+  runningCount: () => Promise<number>;
+  quit: () => void;
+}
+
+/** The program's one window. On Windows it may close into the tray, and open again later. */
+export class MainWindow {
+  readonly #options: MainWindowOptions;
+  #browser: BrowserProcess | null = null;
+  #opening: Promise<AppWindow> | null = null;
+  #window: AppWindow | null = null;
+  /** What the page showed when the window last closed. */
+  #route = "";
+  #isQuitting = false;
+  #isDeciding = false;
+  #removeTrayIcon: (() => void) | null = null;
+
+  constructor(options: MainWindowOptions) {
+    this.#options = options;
+  }
+
+  /** Whether the user is looking at the window. */
+  get isFocused(): boolean {
+    return this.#window?.isFocused() ?? false;
+  }
+
+  /** Sends news to the page, if there is one. */
+  readonly broadcast = (channel: string, payload: unknown): void =>
+    this.#window?.push(channel, payload);
+
+  /** Opens the window unless it is open; it takes a browser that was started ahead. */
+  open(browser?: BrowserProcess): Promise<AppWindow> {
+    return (this.#opening ??= this.#create(browser ?? this.#options.startBrowser()));
+  }
+
+  /** Brings the window to the front, out of the tray as well. */
+  async raiseWorkspace(): Promise<void> {
+    if (this.#isQuitting) throw new Error("The program is quitting");
+    await (await this.open()).raise();
+  }
+
+  /** Forgets what the browser has kept of the library's answers. Never fails. */
+  async clearHttpCache(reason: string): Promise<void> {
+    try {
+      await this.#window?.clearCache();
+      await rm(join(this.#options.userData, "Cache", "Cache_Data"), {
+        recursive: true,
+        force: true,
+      });
+      log(`${reason}:已清 HTTP 缓存`);
+    } catch (error) {
+      log(`${reason}:清 HTTP 缓存失败:${messageOf(error)}`);
+    }
+  }
+
+  /** From now on no closing is held up, and the tray icon is gone. */
+  markQuitting(): void {
+    this.#isQuitting = true;
+    this.#removeTrayIcon?.();
+    this.#removeTrayIcon = null;
+  }
+
+  readonly close = async (): Promise<void> => {
+    this.markQuitting();
+    await this.#browser?.close();
+  };
+
+  async #create(browser: BrowserProcess): Promise<AppWindow> {
+    const { devAddress, development, platform, links, answers } = this.#options;
+    const pages: AppPages = {
+      indexUrl: `${PAGE_ORIGIN}/index.html`,
+      devOrigin: devAddress && new URL(devAddress).origin,
+    };
+    const hasTray = platform === "win32";
+    this.#browser = browser;
+    const window = await openWindow(browser, {
+      pages,
+      route: this.#route,
+      pageFolder: join(import.meta.dirname, "../../../dist/window"),
+      devTools: development,
+      bridge: {
+        name: "kestrilon",
+        members: bridge,
+        values: { platform, closeAction: { available: hasTray } },
+        answer: answerCalls(answers(), pages),
+      },
+      onRefused: links.openBlocked,
+      ...(hasTray && { onCloseRequest: () => void this.#closeRequested() }),
+    });
+    this.#window = window;
+    void window.closed.then(() => {
+      this.#route = window.route();
+      this.#window = this.#opening = this.#browser = null;
+      // A page that nobody has touched can't hold up its closing: the question then comes afterwards.
+      return hasTray ? this.#closeRequested() : this.#options.quit();
+    });
+    return window;
+  }
+
+  async #closeRequested(): Promise<void> {
+    if (this.#isQuitting || this.#isDeciding) return;
+    this.#isDeciding = true;
+    const { userData, runningCount, quit } = this.#options;
+    try {
+      const action = await decideClose(userData, runningCount).catch((error: unknown) => {
+        log(stackOf(error));
+        return "cancel" as const;
+      });
+      if (this.#isQuitting) return;
+      if (action === "quit") quit();
+      else if (action === "tray") await this.#hide();
+      else await this.open();
+    } catch (error) {
+      this.#lose(error);
+    } finally {
+      this.#isDeciding = false;
+    }
+  }
+
+  /** Closing the browser would lose what the user has not sent yet: such a window is minimised. */
+  async #hide(): Promise<void> {
+    const show = () => void this.raiseWorkspace().catch((error: unknown) => this.#lose(error));
+    this.#removeTrayIcon ??= showTrayIcon({
+      texts: { tooltip: t("tray.tooltip"), open: t("tray.open"), quit: t("tray.quit") },
+      onOpen: show,
+      onQuit: this.#options.quit,
+      onLost: () => {
+        this.#removeTrayIcon = null;
+        show();
+      },
+    });
+    const window = this.#window;
+    if (await window?.holdsUnsent()) await window?.minimize();
+    else await this.#browser?.close();
+  }
+
+  /** Without a window that works, nobody could reach the program or end it. */
+  #lose(error: unknown): void {
+    log(stackOf(error));
+    if (!this.#window) this.#options.quit();
+  }
+}

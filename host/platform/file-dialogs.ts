@@ -1,0 +1,62 @@
+import { basename, dirname } from "node:path";
+import { powerShell, runFirst, type Command } from "./system-command.ts";
+
+interface DialogTexts {
+  title: string;
+  button: string;
+}
+
+/** The chosen path; "cancelled"; or "unavailable" on a system that has no program for dialogs. */
+export type PathChoice = { path: string } | "cancelled" | "unavailable";
+
+async function choose(commands: Command[]): Promise<PathChoice> {
+  const outcome = await runFirst(commands);
+  if (!outcome) return "unavailable";
+  return outcome.ok && outcome.output ? { path: outcome.output } : "cancelled";
+}
+
+/** Keeps a Windows dialog in front of the browser, which belongs to another process. */
+const IN_FRONT = "(New-Object Windows.Forms.Form -Property @{ TopMost = $true })";
+
+/** Asks where a file is to be saved. The dialog itself asks before an existing file is replaced. */
+export function chooseFileToSave(
+  { title, button }: DialogTexts,
+  suggested: string,
+  platform = process.platform,
+): Promise<PathChoice> {
+  const [folder, name] = [dirname(suggested), basename(suggested)];
+  if (platform === "darwin") {
+    const script =
+      "on run {heading, place, proposal}\nPOSIX path of (choose file name with prompt heading default name proposal default location (POSIX file place))\nend run";
+    return choose([["osascript", ["-e", script, title, folder, name]]]);
+  }
+  if (platform === "win32") {
+    const script = `$dialog = New-Object Windows.Forms.SaveFileDialog -Property @{ Title = $env:DIALOG_TITLE; InitialDirectory = $env:DIALOG_FOLDER; FileName = $env:DIALOG_NAME }; if ($dialog.ShowDialog(${IN_FRONT}) -eq 'OK') { $dialog.FileName }`;
+    return choose([
+      powerShell(script, { DIALOG_TITLE: title, DIALOG_FOLDER: folder, DIALOG_NAME: name }),
+    ]);
+  }
+  const texts = [`--title=${title}`, `--ok-label=${button}`, `--filename=${suggested}`];
+  return choose([
+    ["zenity", ["--file-selection", "--save", "--confirm-overwrite", ...texts]],
+    ["kdialog", ["--title", title, "--getsavefilename", suggested]],
+  ]);
+}
+
+export function chooseFolder(
+  { title, button }: DialogTexts,
+  platform = process.platform,
+): Promise<PathChoice> {
+  if (platform === "darwin") {
+    const script = "on run {heading}\nPOSIX path of (choose folder with prompt heading)\nend run";
+    return choose([["osascript", ["-e", script, title]]]);
+  }
+  if (platform === "win32") {
+    const script = `$dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $env:DIALOG_TITLE }; if ($dialog.ShowDialog(${IN_FRONT}) -eq 'OK') { $dialog.SelectedPath }`;
+    return choose([powerShell(script, { DIALOG_TITLE: title })]);
+  }
+  return choose([
+    ["zenity", ["--file-selection", "--directory", `--title=${title}`, `--ok-label=${button}`]],
+    ["kdialog", ["--title", title, "--getexistingdirectory"]],
+  ]);
+}

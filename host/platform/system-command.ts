@@ -1,0 +1,68 @@
+import { spawn } from "node:child_process";
+import { userEnvironment, type Environment } from "./user-environment.ts";
+
+/** A program of the system. Texts travel as its arguments or variables, never inside a script. */
+export type Command = [program: string, args: string[], env?: Environment];
+
+/** A PowerShell script with Windows Forms at hand, whose output is UTF-8. */
+export const powerShell = (script: string, env: Environment): Command => [
+  "powershell",
+  [
+    "-NoProfile",
+    "-STA",
+    "-Command",
+    `Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false; ${script}`,
+  ],
+  env,
+];
+
+export function commandEnvironment(own: Environment = {}): Environment {
+  const env = { ...userEnvironment(), ...own };
+  // In any other locale the Linux dialogs refuse Chinese texts.
+  const isUtf8 = /utf-?8/i.test(env["LC_ALL"] || env["LC_CTYPE"] || env["LANG"] || "");
+  return isUtf8 ? env : { ...env, LC_ALL: "C.UTF-8" };
+}
+
+/** What a command printed, without its last line break; `ok` is false when it ended with an error. */
+export type Outcome = { ok: boolean; output: string };
+
+function run([program, args, env]: Command): Promise<Outcome | null> {
+  return new Promise((resolve) => {
+    const child = spawn(program, args, {
+      stdio: ["ignore", "pipe", "ignore"],
+      env: commandEnvironment(env),
+      windowsHide: true,
+    });
+    // A dialog must not outlive the program that asked.
+    const end = () => child.kill();
+    process.once("exit", end);
+    let output = "";
+    child.stdout.setEncoding("utf8").on("data", (text: string) => (output += text));
+    child.once("error", () => resolve(null));
+    child.once("close", (code) => {
+      process.off("exit", end);
+      resolve({ ok: code === 0, output: output.replace(/\r?\n$/, "") });
+    });
+  });
+}
+
+/** Runs the first of the commands that is installed, to its end; null when none is. */
+export async function runFirst(commands: Command[]): Promise<Outcome | null> {
+  for (const command of commands) {
+    const outcome = await run(command);
+    if (outcome) return outcome;
+  }
+  return null;
+}
+
+/** Starts a command and lets it go its own way. */
+export function launch([program, args]: Command): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, args, { stdio: "ignore", detached: true, env: userEnvironment() });
+    child.once("error", reject);
+    child.once("spawn", () => {
+      child.unref();
+      resolve();
+    });
+  });
+}

@@ -49,7 +49,7 @@ async function firstContent(
   await wait(1500); // Asking earlier would slow the page down.
   const page = await drivePage(browserFolder);
   await page.waitForURL(/^http/);
-  await page.locator("textarea, :text('word')").first().waitFor();
+  await page.locator("textarea, :text('word')").first().waitFor({ state: "attached" });
   await wait(300);
   const painted = await page.evaluate<Painted>(`new Promise((done) =>
     new PerformanceObserver((list) => {

@@ -3,7 +3,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import type { Page } from "playwright-core";
+import type { ServerInfo } from "#api";
 import { replaceFile } from "#disk";
+import { HarnessClient } from "#window/lib";
 import { drivePage, testBrowser } from "./browser.ts";
 import type { StandInVendor } from "./stand-in-vendor.ts";
 
@@ -107,6 +109,13 @@ export class TestProgram {
     await this.stop();
     for (const folder of [this.userData, this.home]) rmSync(folder, { recursive: true });
   }
+}
+
+/** The chats of a running program, reached beside its page. */
+export async function chatsOf(page: Page): Promise<HarnessClient> {
+  const { origin, token } = await page.evaluate<ServerInfo>("kestrilon.getServerInfo()");
+  await page.getByRole("complementary").getByLabel("Loading…").waitFor({ state: "detached" });
+  return new HarnessClient({ baseUrl: `${origin}/harness`, token });
 }
 
 /** Lets files or folders of this computer go over the page, as a file manager does. */

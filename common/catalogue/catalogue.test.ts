@@ -1,6 +1,9 @@
 import { Converter } from "opencc-js/cn2t";
 import { expect, test } from "vitest";
-import { NAMESPACES, resources } from "./index.ts";
+import { loadAllTexts, type Texts } from "./index.ts";
+
+const resources = await loadAllTexts();
+const NAMESPACES = Object.keys(resources.zh) as (keyof Texts)[];
 
 type Tree = string | Tree[] | { [key: string]: Tree };
 

@@ -4,4 +4,5 @@ export {
   serviceLocale,
   type DesktopLocale,
 } from "./languages.ts";
-export { NAMESPACES, resources } from "./texts.ts";
+export { loadAllTexts } from "./all-texts.ts";
+export { loadTexts, type Texts } from "./texts.ts";

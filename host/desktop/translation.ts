@@ -1,5 +1,11 @@
 import { createInstance } from "i18next";
-import { isDesktopLocale, resources, serviceLocale, type DesktopLocale } from "#catalogue";
+import {
+  isDesktopLocale,
+  loadAllTexts,
+  serviceLocale,
+  type DesktopLocale,
+  type Texts,
+} from "#catalogue";
 import type { Locale } from "#language";
 import { preferredLanguages } from "#platform";
 import { readDesktopState, setLocalePref } from "./desktop-state.ts";
@@ -11,7 +17,7 @@ type Keys<Tree> = {
 let current: DesktopLocale = "zh";
 const texts = createInstance();
 void texts.init({
-  resources,
+  resources: await loadAllTexts(),
   lng: current,
   fallbackLng: "zh",
   ns: ["main"],
@@ -22,10 +28,7 @@ void texts.init({
 });
 
 /** A text of the host in the language of the moment: look it up when it is needed. */
-export function t(
-  key: Keys<typeof resources.zh.main>,
-  values: Record<string, unknown> = {},
-): string {
+export function t(key: Keys<Texts["main"]>, values: Record<string, unknown> = {}): string {
   return texts.t(`main:${key}`, values);
 }
 

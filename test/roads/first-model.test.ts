@@ -29,6 +29,7 @@ const press = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: true }).click();
 
 async function ask(page: Page, question: string): Promise<void> {
+  if (!page.url().includes("agent=")) await press(page, "New agent session");
   await page.getByRole("textbox").fill(question);
   await page.getByRole("textbox").press("Enter");
 }
@@ -104,6 +105,7 @@ test("without a keychain, a vendor of the environment and a server of one's own 
   await page.getByRole("radio", { name: /^local-model/ }).click();
   await page.getByRole("button", { name: /deepseek\/local-model/ }).waitFor();
   await press(page, "Close settings");
+  await page.getByRole("tab", { name: "Mind" }).click();
   const chooser = page.waitForEvent("filechooser");
   await press(page, "＋ Upload your first memory");
   const file = { name: "Trip.md", mimeType: "text/markdown", buffer: Buffer.from(TRIP) };

@@ -19,13 +19,14 @@ test("a dropped file is read into memories and is there after a restart", async 
   writeFileSync(file, "# Trip\n\nLighthouses were built of granite.");
 
   const first = await program.start();
-  await first.getByText("No records yet").waitFor();
+  await first.getByText("No memories yet").waitFor();
   await dropPaths(first, [file]);
   await first.getByRole("button", { name: "Save to memory" }).click();
   await first.getByRole("textbox").press("Enter");
   const card = first.getByRole("region", { name: "Cleanup" });
   await card.getByText("1 knowledge · 0 insights · 0 memories").waitFor();
-  await first.getByRole("region", { name: "Records" }).getByText("Done").waitFor();
+  await first.getByRole("tab", { name: "Records" }).click();
+  await first.getByRole("complementary").getByText("Done").waitFor();
 
   // A second start hands over to the first.
   expect(await program.run()).toBe(0);
@@ -34,6 +35,7 @@ test("a dropped file is read into memories and is there after a restart", async 
   expect(await program.stop()).toEqual([0]);
 
   const second = await program.start();
+  await second.getByRole("tab", { name: "記錄" }).click();
   await second.getByText("已完成").waitFor();
   expect(await second.locator("html").getAttribute("lang")).toBe("zh-Hant");
   expect(await program.stop()).toEqual([0]);

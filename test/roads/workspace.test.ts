@@ -84,6 +84,7 @@ test("a question asked too early comes back; then its answer grows and stays", a
     "session/create",
     `Promise.resolve(new Response('{"error":"harness_not_ready"}', { status: 503 }))`,
   );
+  await newChat();
   await send("How were they built?");
   await says("Starting the session service…");
   await expect.poll(() => field().inputValue()).toBe("How were they built?");
@@ -117,7 +118,9 @@ test("a file becomes memories under the user's eyes, and an answer cites them", 
   await card.getByText("Processing", { exact: true }).waitFor();
   read();
   await card.getByText("1 knowledge · 0 insights · 0 memories").waitFor();
-  await page.getByRole("region", { name: "Records" }).getByText("Done").waitFor();
+  await page.getByRole("tab", { name: "Records" }).click();
+  await page.getByRole("complementary").getByText("Done").waitFor();
+  await page.getByRole("tab", { name: "Work" }).click();
 
   await send("What were they built of?");
   await says("They were built of granite");

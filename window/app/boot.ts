@@ -1,4 +1,5 @@
 import type { ServerInfo } from "#api";
+import { loadTexts } from "#catalogue";
 import { initTheme } from "#window/lib";
 import { drawFrame } from "./frame.ts";
 
@@ -24,11 +25,13 @@ export async function boot(mount: HTMLElement): Promise<void> {
   initTheme();
   drawFrame(mount);
   const screens = import("./screens.tsx");
-  const [info, state, locale] = await Promise.all([
+  const language = window.kestrilon.getLocale();
+  const [info, state, locale, texts] = await Promise.all([
     fetchServerInfo(),
     window.kestrilon.getDesktopState(),
-    window.kestrilon.getLocale(),
+    language,
+    language.then(loadTexts),
   ]);
   const { showScreens } = await screens;
-  await showScreens(mount, { info, state, locale });
+  await showScreens(mount, { info, state, locale, texts });
 }

@@ -10,6 +10,7 @@ import {
 
 import { initTheme, queryClient } from "#window/lib";
 import { AppError, ConfirmHost, TooltipProvider } from "#window/ui";
+import { ProfileSwitchGate } from "./profile-switch-gate.ts";
 import { WorkspacePage } from "./workspace/workspace-page.tsx";
 import { workspaceSearchSchema } from "./workspace-search.ts";
 
@@ -17,6 +18,7 @@ function RootShell() {
   return (
     <QueryClientProvider client={queryClient}>
       <TooltipProvider>
+        <ProfileSwitchGate />
         <Outlet />
         <ConfirmHost />
       </TooltipProvider>

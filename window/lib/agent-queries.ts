@@ -1,5 +1,11 @@
-import { queryOptions, skipToken, useQuery } from "@tanstack/react-query";
-import type { ModelPrefsPatch, SessionListItem } from "#harness";
+import {
+  queryOptions,
+  skipToken,
+  useInfiniteQuery,
+  useQueries,
+  useQuery,
+} from "@tanstack/react-query";
+import type { AgentInfo, ModelPrefsPatch, SessionListItem } from "#harness";
 import { HarnessRpcError } from "./harness/index.ts";
 import { queryClient } from "./query-client.ts";
 import { queryKeys } from "./query-keys.ts";
@@ -29,47 +35,69 @@ function patience(retries: number, firstMs: number, longestMs: number) {
   };
 }
 
-/** How a list of chats keeps current: once it is there, it is asked for again and again. */
-export function sessionListRefresh(retries: number, firstMs: number, longestMs: number) {
+/** How a list of chats keeps current: it is asked for again and again, unless it is a search's, which reads every log. */
+export function sessionListRefresh(retries: number, firstMs: number, longestMs: number, q = "") {
   return {
     ...patience(retries, firstMs, longestMs),
     refetchInterval: ({ state }: { state: { error: unknown } }) =>
-      isHarnessStarting(state.error) ? false : POLL_MS,
+      q || isHarnessStarting(state.error) ? false : POLL_MS,
   } as const;
 }
 
-const PAGE = 200;
-const PAGES = 5;
+type Archive = "active" | "archived";
+type SessionPage = { sessions: SessionListItem[]; nextCursor: string | null };
 
-async function allSessions(q: string, archive: "active" | "archived"): Promise<SessionListItem[]> {
-  const sessions = new Map<string, SessionListItem>();
-  let cursor: string | null = null;
-  for (let page = 0; page < PAGES; page++) {
-    const search = q ? { q } : {};
-    const answer: { sessions: SessionListItem[]; nextCursor: string | null } = await harness.rpc(
-      "session/list",
-      { archive, limit: PAGE, cursor, ...search },
-    );
-    // A chat that changed meanwhile moves to the front, and may come twice.
-    for (const session of answer.sessions)
-      if (!sessions.has(session.sessionId)) sessions.set(session.sessionId, session);
-    cursor = answer.nextCursor;
-    if (!cursor) break;
-  }
-  return [...sessions.values()];
+const listSessions = (q: string, archive: Archive, limit: number, cursor: string | null) =>
+  harness.rpc("session/list", { archive, limit, cursor, ...(q && { q }) });
+
+/** A chat that changed between two pages has moved to the front, and may have come twice. */
+function joinPages({ pages }: { pages: SessionPage[] }): SessionListItem[] {
+  const seen = new Set<string>();
+  return pages
+    .flatMap(({ sessions }) => sessions)
+    .filter(({ sessionId }) => !seen.has(sessionId) && seen.add(sessionId));
 }
 
-/** The newest thousand chats, newest first. */
-export function useAllAgentSessions(q = "", archive: "active" | "archived" = "active") {
+const ALL_PAGE = 200;
+const ALL_PAGES = 5;
+
+async function allSessions(q: string): Promise<SessionListItem[]> {
+  const pages: SessionPage[] = [];
+  do pages.push(await listSessions(q, "active", ALL_PAGE, pages.at(-1)?.nextCursor ?? null));
+  while (pages.length < ALL_PAGES && pages.at(-1)?.nextCursor);
+  return joinPages({ pages });
+}
+
+/** The newest thousand chats that are not archived, newest first. While another search loads, the last results stay. */
+export function useAllAgentSessions(q = "", enabled = true) {
   return useQuery({
-    queryKey: queryKeys.agentSessionsAll(q, archive),
-    queryFn: () => allSessions(q, archive),
-    // While another search loads, the last results stay, but never those of the other list.
-    placeholderData: (last, query) => (query?.queryKey[3] === archive ? last : undefined),
+    queryKey: queryKeys.agentSessionsAll(q),
+    queryFn: () => allSessions(q),
+    placeholderData: (last, query) => (query?.queryKey[4] === q ? undefined : last),
     staleTime: 2000,
-    ...sessionListRefresh(1, 1000, 1000),
+    enabled,
+    ...sessionListRefresh(1, 1000, 1000, q),
   });
 }
+
+/** Chats page by page, newest first. */
+export function useAgentSessions(q: string, archive: Archive, enabled = true) {
+  return useInfiniteQuery({
+    queryKey: queryKeys.agentSessions(q, archive),
+    queryFn: ({ pageParam }) => listSessions(q, archive, 30, pageParam),
+    initialPageParam: null as string | null,
+    getNextPageParam: ({ nextCursor }) => nextCursor,
+    select: joinPages,
+    placeholderData: (last, query) =>
+      query?.queryKey[3] === archive && query.queryKey[4] !== q ? last : undefined,
+    staleTime: 2000,
+    enabled,
+    ...sessionListRefresh(6, 500, 4000, q),
+  });
+}
+
+export const refreshSessionLists = () =>
+  queryClient.invalidateQueries({ queryKey: queryKeys.agentSessionsRoot() });
 
 /** The agents of this computer. */
 export function useAgents() {
@@ -81,13 +109,30 @@ export function useAgents() {
   });
 }
 
-/** What an agent can think with; null asks nobody. Asking a coding agent starts it. */
-export function useAgentModels(provider: string | null) {
-  return useQuery({
+const agentModels = (provider: string | null) =>
+  queryOptions({
     queryKey: queryKeys.agentModels(provider),
     queryFn: provider ? () => harness.rpc("agent/models", { provider }) : skipToken,
     staleTime: 600_000,
     ...patience(2, 1000, 4000),
+  });
+
+/** What an agent can think with; null asks nobody. Asking a coding agent starts it. */
+export const useAgentModels = (provider: string | null) => useQuery(agentModels(provider));
+
+/** Keeps the catalogues of all available agents loaded, so that no menu waits for one. */
+export function useAllAgentModels(agents: readonly AgentInfo[] = []): void {
+  useQueries({
+    queries: agents.filter(({ available }) => available).map(({ name }) => agentModels(name)),
+  });
+}
+
+export function useSkills() {
+  return useQuery({
+    queryKey: queryKeys.skills(),
+    queryFn: async () => (await harness.rpc("skill/list")).skills,
+    staleTime: Infinity,
+    ...patience(3, 1000, 4000),
   });
 }
 
@@ -109,6 +154,17 @@ const modelPrefs = queryOptions({
 /** The user's choice of models, and the model that chats without a choice really use. */
 export function useModelPrefs() {
   return useQuery(modelPrefs);
+}
+
+/** The default model; `stale` when it is the user's choice and can no longer be used. */
+export function useEffectiveDefaultModel() {
+  return useQuery({
+    ...modelPrefs,
+    select: ({ prefs, effectiveDefaultModel, defaultModelStale: stale }) => ({
+      id: stale ? prefs.defaultModel : effectiveDefaultModel,
+      stale,
+    }),
+  });
 }
 
 /** Changes the user's choice of models; what is left out stays as it is. */

@@ -1,7 +1,13 @@
 import { act, renderHook } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { Snapshot, type UiEvent } from "#harness";
-import { harness, retryAgentSession, setServerInfo, useAgentSession } from "#window/lib";
+import {
+  harness,
+  applyAgentSessionHeader,
+  retryAgentSession,
+  setServerInfo,
+  useAgentSession,
+} from "#window/lib";
 
 const counters =
   "runs userMessages assistantMessages toolCalls approvals inputTokens outputTokens costUsd cacheReadTokens cacheWriteTokens reasoningTokens";
@@ -84,4 +90,31 @@ test("a broken stream keeps the chat on the screen, and late news of a stopped o
   expect(result.current.error).toBeNull();
   act(() => opened[1]!.tell(snapshot("b", 6)));
   expect(result.current.snapshot?.revision).toBe(6);
+});
+
+const headerAt = (updatedAt: number, archivedAt: number | null) =>
+  ({ sessionId: "c", updatedAt, archivedAt }) as never;
+
+test("an archiving that a call has confirmed outlasts late frames, and a new connection ends the error", () => {
+  const subscribe = vi.spyOn(harness, "subscribe").mockReturnValue(() => {});
+  const { result } = renderHook(() => useAgentSession("c"));
+  const { onEvent, onError, onOpen } = subscribe.mock.lastCall![1];
+  const frame = (revision: number, updatedAt: number) =>
+    act(() =>
+      onEvent({
+        type: "snapshot",
+        snapshot: { sessionId: "c", revision, header: headerAt(updatedAt, null) },
+      } as never),
+    );
+  frame(1, 10);
+  act(() => applyAgentSessionHeader("c", headerAt(20, 20)));
+  frame(1, 10);
+  frame(2, 20);
+  expect(result.current.snapshot).toMatchObject({ revision: 2, header: { archivedAt: 20 } });
+  frame(2, 30);
+  expect(result.current.snapshot?.header.archivedAt).toBeNull();
+
+  act(() => onError?.(new Error("cut")));
+  act(() => onOpen?.());
+  expect(result.current.error).toBeNull();
 });

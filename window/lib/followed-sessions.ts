@@ -1,5 +1,5 @@
 import { useCallback, useSyncExternalStore } from "react";
-import type { Snapshot, UiEvent } from "#harness";
+import type { SessionHeader, Snapshot, UiEvent } from "#harness";
 import { SnapshotStore } from "./harness/index.ts";
 import { harness } from "./server-info.ts";
 
@@ -18,6 +18,8 @@ class FollowedSession {
   readonly #store = new SnapshotStore();
   readonly #listeners = new Set<() => void>();
   #stop = () => {};
+  /** The newest header that a call has answered; no event of the stream goes back behind it. */
+  #confirmed: SessionHeader | null = null;
   view = nothing;
 
   constructor(sessionId: string) {
@@ -31,6 +33,7 @@ class FollowedSession {
     let isLive = true;
     const stop = harness.subscribe(this.#sessionId, {
       onEvent: (event) => isLive && this.#take(event),
+      onOpen: () => isLive && this.#show({ error: null }),
       onError: (error) => isLive && this.#show({ error }),
     });
     this.#stop = () => {
@@ -45,16 +48,44 @@ class FollowedSession {
     return () => {
       this.#listeners.delete(listener);
       if (this.#listeners.size) return;
-      this.#stop();
-      followed.delete(this.#sessionId);
+      this.end();
     };
   }
 
+  end(): void {
+    this.#stop();
+    if (followed.get(this.#sessionId) === this) followed.delete(this.#sessionId);
+  }
+
+  confirm(header: SessionHeader): void {
+    if (header.sessionId !== this.#sessionId || this.#isBehind(header)) return;
+    this.#confirmed = header;
+    const revision = this.#store.snapshot?.revision;
+    if (revision === undefined) return;
+    this.#store.apply({ type: "header_updated", revision, header });
+    this.#show({ snapshot: this.#store.snapshot });
+  }
+
+  #isBehind({ updatedAt }: SessionHeader): boolean {
+    return this.#confirmed !== null && updatedAt < this.#confirmed.updatedAt;
+  }
+
+  #protectedHeader(header: SessionHeader): SessionHeader {
+    if (this.#confirmed && header.updatedAt > this.#confirmed.updatedAt) this.#confirmed = header;
+    return this.#confirmed ?? header;
+  }
+
   #take(event: UiEvent): void {
+    const held = this.#store.snapshot?.revision ?? -1;
     if (event.type === "snapshot") {
-      const { sessionId, revision } = event.snapshot;
-      const held = this.#store.snapshot;
-      if (sessionId !== this.#sessionId || (held && revision < held.revision)) return;
+      const { snapshot } = event;
+      const { sessionId, revision, header } = snapshot;
+      if (sessionId !== this.#sessionId || revision < held) return;
+      if (revision === held && this.#isBehind(header)) return;
+      event = { ...event, snapshot: { ...snapshot, header: this.#protectedHeader(header) } };
+    } else if (event.type === "header_updated") {
+      if (event.header.sessionId !== this.#sessionId || event.revision < held) return;
+      event = { ...event, header: this.#protectedHeader(event.header) };
     }
     this.#store.apply(event);
     this.#show({ snapshot: this.#store.snapshot, error: null });
@@ -90,4 +121,14 @@ export function useAgentSession(sessionId: string | null): SessionView {
 /** Connects again at once; what is shown stays. */
 export function retryAgentSession(sessionId: string): void {
   followed.get(sessionId)?.connect();
+}
+
+/** Shows the header that a call has answered in every view of the chat, ahead of its stream. */
+export function applyAgentSessionHeader(sessionId: string, header: SessionHeader): void {
+  followed.get(sessionId)?.confirm(header);
+}
+
+/** Ends all streams: their library has been closed. */
+export function endFollowedSessions(): void {
+  for (const session of followed.values()) session.end();
 }

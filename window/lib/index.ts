@@ -16,7 +16,12 @@ export {
   isHarnessStarting,
   refreshModelCatalog,
   saveModelPrefs,
+  refreshSessionLists,
   sessionListRefresh,
+  useAgentSessions,
+  useAllAgentModels,
+  useEffectiveDefaultModel,
+  useSkills,
   useAgentModels,
   useAgents,
   useAllAgentSessions,
@@ -42,6 +47,18 @@ export {
   type ErrorStateKind,
 } from "./error-text.ts";
 export {
+  attachmentRef,
+  fileTabId,
+  fileTabsOf,
+  formatFileRef,
+  outputRef,
+  parseFileRef,
+  sourceRef,
+  withTab,
+  type FileRef,
+  type FileTab,
+} from "./file-refs.ts";
+export {
   downloadUrl,
   previewUpload,
   revealInFolder,
@@ -51,7 +68,12 @@ export {
   useWorkspaceTree,
   workspaceFileAsFile,
 } from "./files.ts";
-export { retryAgentSession, useAgentSession } from "./followed-sessions.ts";
+export {
+  applyAgentSessionHeader,
+  endFollowedSessions,
+  retryAgentSession,
+  useAgentSession,
+} from "./followed-sessions.ts";
 export {
   formatBytes,
   formatDate,
@@ -81,6 +103,7 @@ export {
 } from "./harness/index.ts";
 export {
   ensureIngestTracked,
+  forgetIngestJobs,
   setIngestProgress,
   trackIngestJob,
   useIngestProgress,
@@ -106,10 +129,12 @@ export {
 } from "./library-calls.ts";
 export { websiteLegalLinks } from "./legal-links.ts";
 export {
+  addTexts,
   getLocale,
   i18n,
   initLocale,
   intlLocale,
+  loadLocale,
   localeHeaders,
   setLocale,
   useLocale,

@@ -7,6 +7,8 @@ import { Store, useStore } from "./store.ts";
 /** The status line of every job under way, in the order in which they began. */
 const lines = new Store<ReadonlyMap<string, string>>(new Map());
 const tracked = new Set<string>();
+/** Ends the following of all jobs at once. */
+let following = new AbortController();
 
 /** Sets a job's status line; null takes it away. */
 export function setIngestProgress(jobId: string, text: string | null): void {
@@ -37,6 +39,7 @@ export async function trackIngestJob(
   tracked.add(jobId);
   try {
     await waitForIngest(jobId, {
+      signal: following.signal,
       onTick({ statusText }) {
         setIngestProgress(jobId, statusText);
         refreshRecords();
@@ -54,4 +57,12 @@ export async function trackIngestJob(
 /** Follows a job that somebody else began, an agent for one; each job once. */
 export function ensureIngestTracked(queryClient: QueryClient, jobId: string): void {
   if (!tracked.has(jobId)) void trackIngestJob(queryClient, jobId);
+}
+
+/** Stops following the jobs of a library that has been closed. */
+export function forgetIngestJobs(): void {
+  following.abort();
+  following = new AbortController();
+  tracked.clear();
+  lines.set(new Map());
 }

@@ -1,14 +1,14 @@
 import { createInstance } from "i18next";
 import { useSyncExternalStore } from "react";
 import { initReactI18next } from "react-i18next";
-import { NAMESPACES, resources, serviceLocale, type DesktopLocale } from "#catalogue";
+import { loadTexts, serviceLocale, type DesktopLocale, type Texts } from "#catalogue";
 import { setLocaleResolver } from "#language";
 import { queryClient } from "./query-client.ts";
 
 declare module "i18next" {
   interface CustomTypeOptions {
     defaultNS: "common";
-    resources: (typeof resources)["zh"];
+    resources: Texts;
   }
 }
 
@@ -18,10 +18,9 @@ declare module "i18next" {
  */
 export const i18n = createInstance();
 void i18n.use(initReactI18next).init({
-  resources,
+  resources: {},
   lng: "zh",
   fallbackLng: "zh",
-  ns: NAMESPACES,
   defaultNS: "common",
   returnEmptyString: true, // Some fragments are empty in English, and must not show in Chinese.
   interpolation: { escapeValue: false }, // React escapes what it draws.
@@ -34,16 +33,26 @@ export function getLocale(): DesktopLocale {
   return i18n.language as DesktopLocale;
 }
 
-/** Applies the language that the host reports. */
+export function addTexts(locale: DesktopLocale, texts: Texts): void {
+  for (const [name, tree] of Object.entries(texts)) i18n.addResourceBundle(locale, name, tree);
+}
+
+/** Applies a language whose texts have been added. */
 export function initLocale(locale: DesktopLocale): void {
   document.documentElement.lang = locale === "zh" ? "zh-CN" : locale;
-  void i18n.changeLanguage(locale); // Every text is in memory, so the switch happens at once.
+  void i18n.changeLanguage(locale); // The texts are in memory, so the switch happens at once.
+}
+
+/** Fetches a language's texts and applies it. */
+export async function loadLocale(locale: DesktopLocale): Promise<void> {
+  addTexts(locale, await loadTexts(locale));
+  initLocale(locale);
 }
 
 /** Switches the host first, then the window, then whatever texts the server has given. */
 export async function setLocale(locale: DesktopLocale): Promise<void> {
   if (locale === getLocale()) return;
-  initLocale(await window.kestrilon.setLocale(locale));
+  await loadLocale(await window.kestrilon.setLocale(locale));
   await queryClient.invalidateQueries();
 }
 

@@ -1,10 +1,10 @@
-import { downloadUrl, errorText, i18n } from "#window/lib";
-import { toast } from "./toasts.ts";
+import { downloadUrl, i18n } from "#window/lib";
+import { toast, toastError } from "./toasts.ts";
 
 /** Saves a file into Downloads. The browser asks nothing, so a toast tells where the file is. */
 export function download(url: string, name: string): Promise<unknown> {
   return downloadUrl(url, name).then(
     () => toast(i18n.t("ui:download.saved", { name }), "success"),
-    (error: unknown) => toast(errorText(error), "error", 6000),
+    toastError,
   );
 }

@@ -1,4 +1,4 @@
-import { X } from "lucide-react";
+import { X, type LucideIcon } from "lucide-react";
 import type { ComponentProps } from "react";
 import { Button, type ButtonProps } from "./button.tsx";
 import { classes } from "./classes.ts";
@@ -56,6 +56,26 @@ export function DismissIconButton({ label, ...props }: ButtonProps & { label: st
   return (
     <GhostIconButton title={label} aria-label={label} {...props}>
       <X size={12} aria-hidden />
+    </GhostIconButton>
+  );
+}
+
+interface NamedIconButtonProps extends Omit<ButtonProps, "variant" | "children"> {
+  icon: LucideIcon;
+  iconSize?: number;
+  /** Its tooltip, and its name for those who don't see the icon. */
+  label: string;
+}
+
+export function NamedIconButton({
+  icon: Icon,
+  iconSize = 15,
+  label,
+  ...props
+}: NamedIconButtonProps) {
+  return (
+    <GhostIconButton title={label} aria-label={label} {...props}>
+      <Icon size={iconSize} strokeWidth={1.8} aria-hidden />
     </GhostIconButton>
   );
 }

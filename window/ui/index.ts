@@ -16,7 +16,12 @@ export { AppError, ErrorState } from "./error-state.tsx";
 export { extensionOf, fileFamilyOf, type FileFamily } from "./file-family.ts";
 export { useFileChooser } from "./file-chooser.tsx";
 export { FileTypeIcon } from "./file-type-icon.tsx";
-export { DismissIconButton, GhostIconButton, GlassIconButton } from "./icon-buttons.tsx";
+export {
+  DismissIconButton,
+  GhostIconButton,
+  GlassIconButton,
+  NamedIconButton,
+} from "./icon-buttons.tsx";
 export { InfiniteSentinel } from "./infinite-sentinel.tsx";
 export { keepFocus } from "./keep-focus.ts";
 export { KindDot, type Dimension } from "./kind-dot.tsx";
@@ -32,8 +37,10 @@ export { Tabs, TabsList, TabsPanel, TabsTrigger } from "./tabs.tsx";
 export { Input, Textarea } from "./text-fields.tsx";
 export { ThemeToggle } from "./theme-toggle.tsx";
 export { Toaster } from "./toaster.tsx";
-export { dismissToast, toast, type ToastAction, type ToastTone } from "./toasts.ts";
+export { dismissToast, toast, toastError, type ToastAction, type ToastTone } from "./toasts.ts";
 export { HelpTip, Tooltip, TooltipContent, TooltipProvider } from "./tooltip.tsx";
 export { Skeleton, Spinner } from "./waiting.tsx";
 export { download } from "./download.ts";
 export { Wordmark } from "./wordmark.tsx";
+export { ListEmpty, ListError, ListSkeleton } from "./list-states.tsx";
+export { useDismiss } from "./use-dismiss.ts";

@@ -1,4 +1,4 @@
-import { Store } from "#window/lib";
+import { errorText, Store } from "#window/lib";
 
 export type ToastTone = "info" | "success" | "error";
 
@@ -38,4 +38,9 @@ export function toast(
 export function dismissToast(id: number): void {
   const others = toasts.get().filter((item) => item.id !== id);
   if (others.length < toasts.get().length) toasts.set(others);
+}
+
+/** Tells the user of a failure. It fits a promise's `catch`, which then answers undefined. */
+export function toastError(error: unknown): undefined {
+  toast(errorText(error), "error", 6000);
 }

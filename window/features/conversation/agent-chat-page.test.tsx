@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Snapshot, type TranscriptItem, type UiEvent } from "#harness";
 import { harness, initLocale, queryClient, setServerInfo } from "#window/lib";
 import { AgentChatPage } from "./agent-chat-page.tsx";
-import { EMPTY_AGENT_RUN, sessionSendBlock, type AgentRunState } from "./run-state.ts";
+import { EMPTY_AGENT_RUN, sessionSendBlock, type AgentRunState } from "#window/chats";
 
 class NoObserver {
   observe() {}
@@ -73,11 +73,7 @@ function open(transcript: object[], status?: string) {
   const onRunStateChange = vi.fn<(state: AgentRunState) => void>();
   const view = render(
     <QueryClientProvider client={queryClient}>
-      <AgentChatPage
-        sessionId="s"
-        onRunStateChange={onRunStateChange}
-        renderIngestCard={({ title }) => <p>Card of {title}</p>}
-      />
+      <AgentChatPage sessionId="s" onRunStateChange={onRunStateChange} />
     </QueryClientProvider>,
   );
   screen.getByRole("status", { name: "Loading…" });

@@ -3,18 +3,15 @@ import { useTranslation } from "react-i18next";
 import type { Snapshot } from "#harness";
 import { retryAgentSession, useAgentSession } from "#window/lib";
 import { ErrorState, Skeleton, StageState } from "#window/ui";
-import { waitingLabel } from "./approvals/approval-view.ts";
-import { agentRunState, EMPTY_AGENT_RUN, type AgentRunState } from "./run-state.ts";
+import { agentRunState, EMPTY_AGENT_RUN, waitingLabel, type AgentRunState } from "#window/chats";
 import { firstUserText } from "./transcript/groups.ts";
-import { Transcript, type RenderIngestCard } from "./transcript/transcript.tsx";
+import { Transcript } from "./transcript/transcript.tsx";
 
 export interface AgentChatPageProps {
   /** A chat, or "new" for one still to be made. Give the page a `key` of it: one page, one chat. */
   sessionId: string;
   /** Told whenever something in it changes, and of `EMPTY_AGENT_RUN` when the page goes. */
   onRunStateChange: (state: AgentRunState) => void;
-  /** Draws the card of what was taken into memory. It has to stay the same function. */
-  renderIngestCard: RenderIngestCard;
 }
 
 /** Reports what the rest of the window follows, once for each change of its value. */
@@ -40,7 +37,7 @@ function Title({ snapshot }: { snapshot: Snapshot | null }) {
     snapshot?.header.title?.trim() || firstUserText(transcript) || t("session.untitled");
   const waiting = transcript.find((item) => item.kind === "approval" && item.status === "pending");
   return (
-    <header className="mx-auto flex w-column items-center gap-3 pt-5 pb-3 @max-[43rem]:pr-18">
+    <header className="mx-auto flex w-column items-center gap-3 pt-2 pb-3">
       <h1 className="min-w-0 truncate text-[15px] font-semibold" title={title}>
         {title}
       </h1>
@@ -80,11 +77,7 @@ function TranscriptSkeleton() {
 }
 
 /** One chat, as it grows. It fills its parent, which has a height of its own. */
-export function AgentChatPage({
-  sessionId,
-  onRunStateChange,
-  renderIngestCard,
-}: AgentChatPageProps) {
+export function AgentChatPage({ sessionId, onRunStateChange }: AgentChatPageProps) {
   const { t } = useTranslation("agent");
   const isNew = sessionId === "new";
   const { snapshot, error } = useAgentSession(isNew ? null : sessionId);
@@ -106,7 +99,6 @@ export function AgentChatPage({
       <Transcript
         items={snapshot?.transcript ?? []}
         running={snapshot?.run.status === "running"}
-        renderIngestCard={renderIngestCard}
         empty={
           <StageState
             className="m-auto"

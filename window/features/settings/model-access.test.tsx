@@ -1,11 +1,17 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import { useState } from "react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { SecureStorageStatus } from "#api";
 import type { ModelPrefs, ModelPrefsPatch, ProviderInfo } from "#harness";
 import { getModelPref, initLocale, queryClient, setModelPref, setServerInfo } from "#window/lib";
 import { ConfirmHost, Toaster, TooltipProvider } from "#window/ui";
-import { SettingsPage } from "./settings-page.tsx";
+import { SettingsPage, type SettingsView } from "./settings-page.tsx";
+
+function Settings({ initialView }: { initialView: SettingsView }) {
+  const [view, setView] = useState(initialView);
+  return <SettingsPage view={view} onViewChange={setView} onClose={() => {}} />;
+}
 
 const vendors = { deepseek: "DeepSeek", openai: "OpenAI" };
 
@@ -107,7 +113,7 @@ function show(initialView: "models" | "models-add" = "models") {
     <QueryClientProvider client={queryClient}>
       <TooltipProvider>
         <main>
-          <SettingsPage initialView={initialView} onClose={() => {}} />
+          <Settings initialView={initialView} />
         </main>
         <ConfirmHost />
         <Toaster />

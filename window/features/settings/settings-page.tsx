@@ -1,5 +1,5 @@
 import { ChevronLeft, X } from "lucide-react";
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { Button, GhostIconButton } from "#window/ui";
 import { ModelAccessSettings } from "./models/model-access-settings.tsx";
@@ -8,20 +8,20 @@ import { ModelAccessSettings } from "./models/model-access-settings.tsx";
 export type SettingsView = "models" | "models-add";
 
 interface SettingsPageProps {
-  initialView: SettingsView;
+  view: SettingsView;
+  onViewChange: (view: SettingsView) => void;
   onClose: () => void;
 }
 
 /** Covers what its parent shows with the settings. */
-export function SettingsPage({ initialView, onClose }: SettingsPageProps) {
+export function SettingsPage({ view, onViewChange, onClose }: SettingsPageProps) {
   const { t } = useTranslation("settings");
-  const [view, setView] = useState(initialView);
   const title = t(`shell.title.${view}`);
   const scroller = useRef<HTMLDivElement>(null);
 
   function show(next: SettingsView): void {
     scroller.current?.scrollTo(0, 0);
-    setView(next);
+    onViewChange(next);
   }
 
   return (

@@ -6,6 +6,8 @@ export interface FollowOptions {
   onEvent: (event: UiEvent) => void;
   /** Told of every broken connection and unreadable event; following goes on. */
   onError?: ((error: unknown) => void) | undefined;
+  /** Told whenever a connection is accepted: a quiet chat sends no event after it. */
+  onOpen?: (() => void) | undefined;
   /** The revision up to which everything is known already. */
   from?: number | undefined;
   signal?: AbortSignal | undefined;
@@ -17,7 +19,7 @@ const FIRST_WAIT = 250;
 /** Follows an event stream, and connects again whenever it breaks, until the returned function is called. */
 export function follow(
   connect: (from: number | undefined, signal: AbortSignal) => Promise<Response>,
-  { onEvent, onError, from, signal: outer, maxBackoffMs = 5000 }: FollowOptions,
+  { onEvent, onError, onOpen, from, signal: outer, maxBackoffMs = 5000 }: FollowOptions,
 ): () => void {
   const stop = new AbortController();
   const signal = outer ? AbortSignal.any([stop.signal, outer]) : stop.signal;
@@ -40,6 +42,7 @@ export function follow(
     const response = await connect(position, signal);
     if (!response.ok || !response.body) throw new Error(`events ${response.status}`);
     wait = firstWait;
+    onOpen?.();
     const parser = new SseParser();
     const decoder = new TextDecoder();
     const reader = response.body.getReader();

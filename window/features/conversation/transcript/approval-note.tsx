@@ -3,9 +3,9 @@ import { memo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ApprovalItem } from "#harness";
 import { MarkdownMessage } from "#window/markdown";
-import { decisionNote, kindLabel, titleOf, verdictOf } from "../approvals/approval-view.ts";
-import { Json } from "../approvals/json.tsx";
-import { PermissionList } from "../approvals/permission-list.tsx";
+import { decisionNote, kindLabel, titleOf, verdictOf } from "#window/chats";
+import { Json } from "#window/chats";
+import { PermissionList } from "#window/chats";
 import { ROW_BOX, StatusDot } from "./status-dot.tsx";
 
 const MASK = "••••••••";

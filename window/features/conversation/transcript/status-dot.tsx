@@ -1,4 +1,4 @@
-import type { Verdict } from "../approvals/approval-view.ts";
+import type { Verdict } from "#window/chats";
 
 const tones = {
   pending: "animate-breathe bg-warning",

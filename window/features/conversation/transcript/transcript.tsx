@@ -2,6 +2,7 @@ import { ArrowDown } from "lucide-react";
 import { memo, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { IngestItem, TranscriptItem } from "#harness";
+import { IngestCard } from "#window/records";
 import { useStore } from "#window/lib";
 import { GlassIconButton, InfiniteSentinel } from "#window/ui";
 import { AgentTurn } from "./agent-turn.tsx";
@@ -11,21 +12,20 @@ import { ReadingPlace } from "./reading-place.ts";
 import { useRecentGroups } from "./use-recent-groups.ts";
 import { UserBubble, UserRow } from "./user-row.tsx";
 
-export type RenderIngestCard = (item: IngestItem) => ReactNode;
-
 interface IngestGroupProps {
   item: IngestItem;
-  renderIngestCard: RenderIngestCard;
 }
 
 /** What the user gave to the memory, and what becomes of it. */
-function IngestGroup({ item, renderIngestCard }: IngestGroupProps) {
+function IngestGroup({ item }: IngestGroupProps) {
   return (
     <>
       <UserBubble>{item.note || item.title}</UserBubble>
       <div className="flex gap-3">
         <AgentMark />
-        <div className="min-w-0 flex-1">{renderIngestCard(item)}</div>
+        <div className="min-w-0 flex-1">
+          <IngestCard item={item} />
+        </div>
       </div>
     </>
   );
@@ -34,12 +34,11 @@ function IngestGroup({ item, renderIngestCard }: IngestGroupProps) {
 interface GroupProps {
   group: TranscriptGroup;
   thinking: boolean;
-  renderIngestCard: RenderIngestCard;
 }
 
-const Group = memo(function Group({ group, thinking, renderIngestCard }: GroupProps) {
+const Group = memo(function Group({ group, thinking }: GroupProps) {
   const { prompt, ingest, items } = group;
-  if (ingest) return <IngestGroup item={ingest} renderIngestCard={renderIngestCard} />;
+  if (ingest) return <IngestGroup item={ingest} />;
   const { steers, turn } = splitSteers(items);
   return (
     <>
@@ -55,13 +54,12 @@ const Group = memo(function Group({ group, thinking, renderIngestCard }: GroupPr
 interface TranscriptProps {
   items: readonly TranscriptItem[];
   running: boolean;
-  renderIngestCard: RenderIngestCard;
   /** Stands in place of a chat that says nothing. */
   empty: ReactNode;
 }
 
 /** A chat from its last turns upwards, always at its newest words unless the user looks back. */
-export function Transcript({ items, running, renderIngestCard, empty }: TranscriptProps) {
+export function Transcript({ items, running, empty }: TranscriptProps) {
   const { t } = useTranslation("agent");
   const thinking = running && !items.some(isBusy);
   const [growing] = useState(() => new GrowingGroups());
@@ -97,11 +95,7 @@ export function Transcript({ items, running, renderIngestCard, empty }: Transcri
           {isEmpty && empty}
           {recent.map((group, index) => (
             <section key={groupId(group)} className="space-y-4 pb-7 contain-layout">
-              <Group
-                group={group}
-                thinking={thinking && index === recent.length - 1}
-                renderIngestCard={renderIngestCard}
-              />
+              <Group group={group} thinking={thinking && index === recent.length - 1} />
             </section>
           ))}
           {!groups.length && thinking && <AgentTurn items={[]} thinking />}

@@ -1,0 +1,59 @@
+import { getRouteApi, type AnyRouter } from "@tanstack/react-router";
+import { queryClient, queryKeys, Store } from "#window/lib";
+import { workspaceSearchSchema, type WorkspaceSearch } from "../workspace-search.ts";
+import { operations, type Step } from "./address-operations.ts";
+
+const route = getRouteApi("/workspace");
+let router: AnyRouter;
+
+/** Hands the window's one router to the operations below. */
+export function followRouter(made: AnyRouter): void {
+  router = made;
+}
+
+/** A value of the address; the component is drawn anew when that value changes. */
+export function useAddress<Value>(select: (search: WorkspaceSearch) => Value): Value {
+  return route.useSearch({ select, structuralSharing: false } as never) as Value;
+}
+
+/** The address as the last operation left it, even when nothing has been drawn since. */
+export const currentAddress = (): WorkspaceSearch =>
+  workspaceSearchSchema.parse(router.options.parseSearch(router.history.location.search));
+
+function take(step: Step): void {
+  void router.navigate({ to: "/workspace", ...step(currentAddress()) });
+}
+
+/** Rises whenever a file is opened, so that one which is shown already goes back to its place. */
+export const fileOpenRequest = new Store(0);
+const countOpening = () => fileOpenRequest.set(fileOpenRequest.get() + 1);
+
+type Operations = typeof operations;
+
+/** What an operation does beside changing the address. */
+const before: { [Name in keyof Operations]?: (...args: Parameters<Operations[Name]>) => unknown } =
+  {
+    setView: (view) =>
+      view === "memory" || queryClient.invalidateQueries({ queryKey: queryKeys.graph() }),
+    openSource: (_, hit) => hit && countOpening(),
+    openFile: countOpening,
+    openOriginal: countOpening,
+  };
+
+/** The operations, bound to the window's address. The object and its functions never change. */
+export const go = Object.fromEntries(
+  Object.entries(operations).map(([name, operation]) => [
+    name,
+    (...args: never[]) => {
+      const [prepare, change]: [
+        ((...args: never[]) => unknown) | undefined,
+        (...args: never[]) => Step,
+      ] = [before[name as keyof Operations], operation];
+      prepare?.(...args);
+      take(change(...args));
+    },
+  ]),
+) as { [Name in keyof Operations]: (...args: Parameters<Operations[Name]>) => void };
+
+/** Leaves nothing of what was shown in the address. */
+export const clearAddress = () => router.navigate({ to: "/workspace", search: {}, replace: true });

@@ -1,0 +1,32 @@
+import type { SettingsView } from "#window/features/settings";
+import type { WorkspaceSearch } from "../workspace-search.ts";
+import { overlayOf } from "./address-operations.ts";
+import { go } from "./address.ts";
+import { closeProfile, openProfile, sourceKind } from "./page-state.ts";
+
+export type NotificationTarget =
+  | { type: "settings"; view: SettingsView }
+  | { type: "conversation"; sessionId: string }
+  | { type: "source"; sourceId: string }
+  | { type: "review"; sourceId?: string }
+  | { type: "records" };
+
+/** What the user is looking at: nobody needs to be told of that. */
+export function notificationContext(search: WorkspaceSearch, settingsView: SettingsView | null) {
+  if (settingsView) return { page: "settings", settingsView };
+  const overlay = overlayOf(search);
+  if (overlay === "agent") return { conversationId: search.agent };
+  if (overlay === "record") return { sourceId: search.source };
+  if (overlay === "activity") return { page: "review", reviewSourceId: search.reviewSource };
+  return search.side === "record" ? { page: "records" } : {};
+}
+
+/** Shows what a notification tells of. */
+export function navigateNotification(target: NotificationTarget): void {
+  if (target.type === "settings") return openProfile(target.view);
+  closeProfile();
+  if (target.type === "conversation") return go.openAgent(target.sessionId);
+  if (target.type === "review") return go.openReview(target.sourceId);
+  sourceKind.set("all"); // Otherwise the record might not be in the list.
+  return target.type === "source" ? go.openSource(target.sourceId) : go.openRecords();
+}

@@ -1,0 +1,17 @@
+import type { ComponentType, ReactNode } from "react";
+import type { WorkspaceSearch } from "../../workspace-search.ts";
+import type { Overlay } from "../address-operations.ts";
+import { ConversationPlace } from "./conversation.tsx";
+import { LibraryStage } from "./library-stage.tsx";
+
+/** What stands behind everything, by view. A covered stage is not `active`: it neither draws nor polls. */
+export const STAGES: Record<WorkspaceSearch["view"], ComponentType<{ active: boolean }>> = {
+  graph: LibraryStage,
+  memory: LibraryStage,
+  relations: LibraryStage,
+};
+
+/** What may cover the stage. */
+export const OVERLAYS: Partial<Record<Overlay, ReactNode>> = {
+  agent: <ConversationPlace />,
+};

@@ -1,0 +1,33 @@
+import { Sidebar, SidebarTopPill } from "#window/features/sidebar";
+import { useStore } from "#window/lib";
+import { frame } from "../../frame.ts";
+import { go, useAddress } from "../address.ts";
+import { closeDeletedChat, newSession } from "../intents.ts";
+import { folded, leaveSettings, sourceKind } from "../page-state.ts";
+
+const setSide = leaveSettings(go.setSide);
+const openAgent = leaveSettings(go.openAgent);
+const openSource = leaveSettings(go.openSource);
+
+export function SidebarPlace() {
+  const isFolded = useStore(folded);
+  return (
+    <>
+      <SidebarTopPill folded={isFolded} onToggle={() => folded.set(!isFolded)} onNew={newSession} />
+      <Sidebar
+        className={frame.panel}
+        folded={isFolded}
+        side={useAddress(({ side }) => side)}
+        onSideChange={setSide}
+        onNew={newSession}
+        selectedAgent={useAddress(({ agent }) => agent)}
+        onOpenAgent={openAgent}
+        onAgentDeleted={closeDeletedChat}
+        sourceKind={useStore(sourceKind)}
+        onSourceKindChange={sourceKind.set}
+        selectedSource={useAddress(({ source }) => source)}
+        onOpenSource={openSource}
+      />
+    </>
+  );
+}

@@ -1,0 +1,62 @@
+import { useState, type PointerEvent, type ReactNode } from "react";
+import { readStored, writeStored } from "#window/lib";
+import { classes } from "#window/ui";
+
+const KEY = "kestrilon.filePane.width";
+const PANE_MIN = 440;
+const DIVIDER = 16;
+/** What the pane leaves of the row: the divider, and 420 px for the stage. */
+const RESERVED = 420 + DIVIDER;
+
+function readPaneWidth(): number {
+  const stored = Number(readStored(KEY));
+  return Number.isFinite(stored) ? Math.max(PANE_MIN, stored) : PANE_MIN;
+}
+
+const clampPaneWidth = (width: number, total: number) =>
+  Math.round(Math.max(PANE_MIN, Math.min(width, total - RESERVED)));
+
+/** A pane at the right end of a row, with the divider that sets its width. A drag draws only these two. */
+export function SplitPane({ children }: { children: ReactNode }) {
+  const [width, setWidth] = useState(readPaneWidth);
+  const [isDragged, setIsDragged] = useState(false);
+
+  function press(event: PointerEvent) {
+    if (event.button !== 0) return;
+    event.preventDefault();
+    // Otherwise a PDF's frame would swallow the moves.
+    event.currentTarget.setPointerCapture(event.pointerId);
+    setIsDragged(true);
+  }
+  function move({ currentTarget, clientX }: PointerEvent) {
+    const row = currentTarget.parentElement?.getBoundingClientRect();
+    if (isDragged && row) setWidth(clampPaneWidth(row.right - clientX - DIVIDER / 2, row.width));
+  }
+  function release() {
+    if (isDragged) writeStored(KEY, String(width));
+    setIsDragged(false);
+  }
+
+  return (
+    <>
+      <div
+        role="separator"
+        aria-orientation="vertical"
+        className="group flex w-4 shrink-0 cursor-col-resize touch-none justify-center py-3 select-none"
+        onPointerDown={press}
+        onPointerMove={move}
+        onLostPointerCapture={release}
+      >
+        <div
+          className={classes(
+            "w-px transition-colors group-hover:bg-accent",
+            isDragged && "bg-accent",
+          )}
+        />
+      </div>
+      <div className="shrink-0 py-3 pr-3" style={{ width, maxWidth: `calc(100% - ${RESERVED}px)` }}>
+        {children}
+      </div>
+    </>
+  );
+}

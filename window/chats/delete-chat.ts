@@ -1,0 +1,21 @@
+import { harness, i18n, refreshSessionLists } from "#window/lib";
+import { confirm, toast } from "#window/ui";
+
+export const chatTitle = (title: string | null | undefined): string =>
+  title?.trim() || i18n.t("agent:session.untitled");
+
+/** Asks, then deletes a chat; false when the user thought better of it. */
+export async function askDeleteSession(chat: {
+  sessionId: string;
+  title: string | null;
+}): Promise<boolean> {
+  const isSure = await confirm({
+    title: i18n.t("agent:sessionList.deleteTitle", { name: chatTitle(chat.title) }),
+    description: i18n.t("agent:sessionList.deleteDesc"),
+  });
+  if (!isSure) return false;
+  await harness.rpc("session/delete", { sessionId: chat.sessionId });
+  void refreshSessionLists();
+  toast(i18n.t("agent:sessionList.deleted"), "success");
+  return true;
+}

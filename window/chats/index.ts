@@ -1,0 +1,27 @@
+export {
+  decisionNote,
+  DENY_MESSAGE,
+  kindLabel,
+  permissionLines,
+  titleOf,
+  verdictOf,
+  waitingLabel,
+  type Verdict,
+} from "./approvals/approval-view.ts";
+export { Json } from "./approvals/json.tsx";
+export { PermissionList } from "./approvals/permission-list.tsx";
+export {
+  canArchiveSession,
+  isSessionArchived,
+  sessionArchiveMutationFilters,
+  useSessionArchivePending,
+  useSetSessionArchived,
+} from "./archive.ts";
+export { askDeleteSession, chatTitle } from "./delete-chat.ts";
+export {
+  agentRunState,
+  EMPTY_AGENT_RUN,
+  sessionSendBlock,
+  type AgentRunState,
+} from "./run-state.ts";
+export { pickCwd, rememberCwd, useRecentCwds } from "./working-folders.ts";

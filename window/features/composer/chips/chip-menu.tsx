@@ -1,0 +1,112 @@
+import { ChevronDown } from "lucide-react";
+import { useState, type ReactNode } from "react";
+import { Button, classes, keepFocus, useDismiss, type ButtonProps } from "#window/ui";
+
+/** What opens above a control of the composer. */
+export function useChipMenu() {
+  const [isOpen, setIsOpen] = useState(false);
+  const close = () => setIsOpen(false);
+  const anchor = useDismiss<HTMLDivElement>(isOpen, close);
+  return { isOpen, close, anchor, toggle: () => setIsOpen(!isOpen) };
+}
+
+export const MENU_PANEL =
+  "absolute bottom-full z-10 mb-2 w-72 rounded-[14px] border border-stone-strong bg-raised p-1.5 shadow-raised";
+
+interface ChipMenuProps extends Omit<ButtonProps, "children"> {
+  icon: ReactNode;
+  text: ReactNode;
+  onOpen?: () => void;
+  /** Draws the menu; it is given the way to close it. */
+  children: (close: () => void) => ReactNode;
+}
+
+/** A chip with a menu above it. The pointer never takes the focus from the composer's field. */
+export function ChipMenu({ icon, text, onOpen, children, className, ...button }: ChipMenuProps) {
+  const { isOpen, close, anchor, toggle } = useChipMenu();
+  return (
+    <div ref={anchor} className="relative flex min-w-0" onMouseDown={keepFocus}>
+      <Button
+        variant="composer-chip"
+        size="composer-chip"
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        className={classes("font-sans text-[11px] tracking-normal", className)}
+        onClick={() => {
+          if (!isOpen) onOpen?.();
+          toggle();
+        }}
+        {...button}
+      >
+        {icon}
+        <span className="max-w-40 truncate">{text}</span>
+        <ChevronDown
+          size={11}
+          className={classes("transition-transform", isOpen && "rotate-180")}
+          aria-hidden
+        />
+      </Button>
+      {isOpen && (
+        <div role="menu" className={`${MENU_PANEL} left-0`}>
+          {children(close)}
+        </div>
+      )}
+    </div>
+  );
+}
+
+export function MenuHeader({
+  children,
+  title,
+}: {
+  children: ReactNode;
+  title?: string | undefined;
+}) {
+  return (
+    <p title={title} className="flex items-center gap-1.5 px-2.5 py-1.5 text-[11px] text-hint">
+      {children}
+    </p>
+  );
+}
+
+export const MenuSeparator = () => <hr className="mx-2.5 my-1 border-stone" />;
+
+interface MenuRowProps extends ButtonProps {
+  icon?: ReactNode;
+  label: string;
+  description?: string | null | undefined;
+  /** Left out for a row that is no choice. */
+  isCurrent?: boolean;
+}
+
+export function MenuRow({
+  icon,
+  label,
+  description,
+  isCurrent,
+  className,
+  ...button
+}: MenuRowProps) {
+  return (
+    <Button
+      variant="menu"
+      role={isCurrent === undefined ? "menuitem" : "menuitemradio"}
+      aria-checked={isCurrent}
+      className={classes("min-w-0 shrink", className)}
+      {...button}
+    >
+      <span className="flex w-full items-center gap-2">
+        {icon}
+        <span className="min-w-0 flex-1 truncate">{label}</span>
+        {isCurrent && (
+          <span aria-hidden className="text-accent">
+            ✓
+          </span>
+        )}
+      </span>
+      {description && (
+        <span className="line-clamp-2 text-[11px] wrap-anywhere text-hint">{description}</span>
+      )}
+    </Button>
+  );
+}

@@ -1,0 +1,65 @@
+import { FileUp } from "lucide-react";
+import { useRef, useState, type DragEvent, type ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { toast } from "#window/ui";
+
+interface DropZoneProps {
+  onFiles: (files: File[]) => void;
+  children: ReactNode;
+}
+
+const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
+
+function allow(event: DragEvent): void {
+  event.preventDefault();
+  event.dataTransfer.dropEffect = "copy";
+}
+
+/** What was dropped without its folders, which come as files that nobody can read. */
+function withoutFolders({ items, files }: DataTransfer): File[] {
+  const entries = [...items].filter(({ kind }) => kind === "file");
+  return [...files].filter((_, index) => !entries[index]?.webkitGetAsEntry()?.isDirectory);
+}
+
+/** Takes files that are dropped on it; the host keeps the page from giving way to any others. */
+export function DropZone({ onFiles, children }: DropZoneProps) {
+  const { t } = useTranslation("upload");
+  const [isOver, setIsOver] = useState(false);
+  // Each element on the way is entered before the one around it is left.
+  const depth = useRef(0);
+
+  function move(step: 1 | -1) {
+    depth.current = Math.max(0, depth.current + step);
+    setIsOver(depth.current > 0);
+  }
+  function drop(event: DragEvent) {
+    event.preventDefault();
+    depth.current = 0;
+    setIsOver(false);
+    const { dataTransfer } = event;
+    const files = withoutFolders(dataTransfer);
+    if (files.length < dataTransfer.files.length) toast(t("upload.noFolders"), "info", 5000);
+    if (files.length) onFiles(files);
+  }
+
+  return (
+    <div
+      className="relative h-full overflow-clip"
+      onDragEnter={(event) => carriesFiles(event) && move(1)}
+      onDragLeave={(event) => carriesFiles(event) && move(-1)}
+      onDragOver={(event) => carriesFiles(event) && allow(event)}
+      onDrop={(event) => carriesFiles(event) && drop(event)}
+    >
+      {children}
+      {isOver && (
+        <div className="pointer-events-none absolute inset-0 z-50 grid place-items-center bg-background/85 p-4 backdrop-blur-sm">
+          <div className="flex size-full flex-col items-center justify-center gap-1.5 rounded-[18px] border border-dashed border-accent/60 text-center">
+            <FileUp size={28} strokeWidth={1.5} className="mb-2 text-accent" aria-hidden />
+            <p className="text-[15px] font-medium">{t("upload.dropTitle")}</p>
+            <p className="max-w-100 text-[12px] text-hint">{t("upload.dropHint")}</p>
+          </div>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,2 @@
+export { Sidebar } from "./sidebar.tsx";
+export { SidebarTopPill } from "./top-pill.tsx";

@@ -1,0 +1,32 @@
+import { useInfiniteQuery } from "@tanstack/react-query";
+import { routes, type SourceKind, type SourceListItem } from "#api";
+import { api, queryKeys } from "#window/lib";
+
+export const SOURCE_KINDS = ["all", "audio", "file", "conversation", "api", "image"] as const;
+export type SourceKindFilter = SourceKind | "all";
+
+const PAGE = 30;
+
+const allLoaded = ({ pages }: { pages: { items: SourceListItem[] }[] }) =>
+  pages.flatMap(({ items }) => items);
+
+/** The library's records of a kind that hold a text, newest first, as far as their pages are loaded. */
+export function useSources(kind: SourceKindFilter, text: string, enabled = true) {
+  const q = text.trim();
+  return useInfiniteQuery({
+    queryKey: queryKeys.sources({ kind, q }),
+    queryFn: ({ pageParam: before, signal }) => {
+      const query = { limit: PAGE, before, kind: kind === "all" ? undefined : kind, q };
+      return api(routes.sources.list, { query, signal });
+    },
+    initialPageParam: undefined as string | undefined,
+    getNextPageParam: ({ nextCursor }) => nextCursor ?? undefined,
+    select: allLoaded,
+    enabled,
+  });
+}
+
+/** Whether the library is known to hold no record at all. */
+export function useNoRecords(enabled: boolean): boolean {
+  return useSources("all", "", enabled).data?.length === 0 && enabled;
+}

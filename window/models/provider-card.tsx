@@ -2,14 +2,13 @@ import { ChevronRight } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { CustomEndpoint, ModelEntry, ProviderInfo } from "#harness";
-import { Button, classes, confirm, ModelBrandIcon } from "#window/ui";
+import { Button, classes, confirm, ModelBrandIcon, RovingList, useChange } from "#window/ui";
 import { removeEndpoint } from "./endpoint-changes.ts";
 import { EndpointModels } from "./endpoint-models.tsx";
 import { KeyForm } from "./key-form.tsx";
 import { deleteKey, saveKey, type ModelChoice } from "./model-changes.ts";
 import { RELAY_ID } from "./model-ids.ts";
 import { ModelRow } from "./model-row.tsx";
-import { useChange } from "./use-change.ts";
 
 interface ProviderCardProps {
   info: ProviderInfo;
@@ -87,7 +86,7 @@ export function ProviderCard(props: ProviderCardProps) {
       )}
       {open && (
         <div className="border-t border-stone">
-          <div
+          <RovingList
             role="radiogroup"
             aria-label={name}
             className="max-h-75 overflow-y-auto p-1.5 empty:hidden"
@@ -100,7 +99,7 @@ export function ProviderCard(props: ProviderCardProps) {
                 onClick={() => onPick({ id: model.id, thinkingOptionId: null })}
               />
             ))}
-          </div>
+          </RovingList>
           {endpoint ? (
             <EndpointModels endpoint={endpoint} />
           ) : (

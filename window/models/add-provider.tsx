@@ -2,11 +2,10 @@ import { Plus } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { ProviderInfo } from "#harness";
-import { ModelBrandIcon } from "#window/ui";
+import { ModelBrandIcon, Section } from "#window/ui";
 import { EMPTY_ENDPOINT, EndpointForm } from "./endpoint-form.tsx";
 import { KeyForm } from "./key-form.tsx";
 import { saveKey } from "./model-changes.ts";
-import { Section } from "./section.tsx";
 import { SecureStorageNotice } from "./secure-storage-notice.tsx";
 
 interface OfferProps {

@@ -1,5 +1,6 @@
 import { CompatibleModelDef, type CustomEndpoint } from "#harness";
 import {
+  classifyErrorState,
   clearModelPrefsForProvider,
   errorText,
   harness,
@@ -7,9 +8,8 @@ import {
   refreshModelCatalog,
   saveModelPrefs,
 } from "#window/lib";
-import { toast } from "#window/ui";
+import { tellFailure, toast } from "#window/ui";
 import { providerOf } from "./model-ids.ts";
-import { tellFailure } from "./use-change.ts";
 
 type Endpoints = readonly CustomEndpoint[];
 type Models = readonly CompatibleModelDef[];
@@ -111,7 +111,8 @@ export async function registerListed({ id: endpointId, models }: CustomEndpoint)
   const ids = await harness.rpc("endpoint/fetch-models", { endpointId }).then(
     (answer) => answer.ids,
     (error: unknown) => {
-      const message = errorText(error);
+      const isUnreadable = classifyErrorState(error) === "format";
+      const message = isUnreadable ? i18n.t("ui:errorState.format.description") : errorText(error);
       toast(i18n.t("model:modelAccess.fetchFailed", { message }), "error", 5000);
     },
   );

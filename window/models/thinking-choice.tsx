@@ -3,6 +3,7 @@ import type { ModelEntry } from "#harness";
 import { ChoiceToggle } from "#window/ui";
 
 interface ThinkingChoiceProps {
+  label: string;
   model: ModelEntry;
   /** Null: the model's own level. */
   value: string | null;
@@ -10,11 +11,10 @@ interface ThinkingChoiceProps {
 }
 
 /** How much the default model thinks. */
-export function ThinkingChoice({ model, value, onChange }: ThinkingChoiceProps) {
+export function ThinkingChoice({ label, model, value, onChange }: ThinkingChoiceProps) {
   const { t } = useTranslation("model");
   const { thinkingOptions, defaultThinkingOptionId: own } = model;
   const ownLabel = thinkingOptions.find(({ id }) => id === own)?.label ?? own;
-  const label = t("modelAccess.thinking");
   const standard = {
     value: "",
     label: ownLabel

@@ -2,10 +2,9 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { CompatibleModelDef, CustomEndpoint } from "#harness";
 import { formatTokens } from "#window/lib";
-import { Button, classes, confirm } from "#window/ui";
+import { Button, classes, confirm, RovingList, useChange } from "#window/ui";
 import { registerListed, removeModel } from "./endpoint-changes.ts";
 import { EMPTY_MODEL, RegisterForm } from "./register-form.tsx";
-import { useChange } from "./use-change.ts";
 
 /** The models that the user registered for an endpoint: it is used through these alone. */
 export function EndpointModels({ endpoint }: { endpoint: CustomEndpoint }) {
@@ -18,11 +17,11 @@ export function EndpointModels({ endpoint }: { endpoint: CustomEndpoint }) {
   return (
     <div className={classes("space-y-2 px-4 py-3", models.length > 0 && "border-t border-stone")}>
       {models.length > 0 && (
-        <ul>
+        <RovingList role="list" className="-mx-1 max-h-50 overflow-y-auto px-1">
           {models.map((model) => (
             <RegisteredModel key={model.id} model={model} endpointId={endpoint.id} />
           ))}
-        </ul>
+        </RovingList>
       )}
       {isFormOpen ? (
         <RegisterForm
@@ -66,7 +65,7 @@ function RegisteredModel({ model, endpointId }: { model: CompatibleModelDef; end
   }
 
   return (
-    <li className="flex items-center gap-3 py-1 text-[11.5px] text-hint">
+    <div role="listitem" className="flex items-center gap-3 py-1 text-[11.5px] text-hint">
       <span className="min-w-0 flex-1 truncate font-mono">
         {[id, formatTokens(contextWindow), output].join(" · ")}
         {reasoning && t("modelAccess.reasoning")}
@@ -75,11 +74,11 @@ function RegisteredModel({ model, endpointId }: { model: CompatibleModelDef; end
         variant="text-danger"
         size="inline"
         className="text-[11.5px]"
-        disabled={isPending}
+        aria-busy={isPending}
         onClick={() => void askToRemove()}
       >
         {t("common:delete")}
       </Button>
-    </li>
+    </div>
   );
 }

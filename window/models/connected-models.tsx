@@ -7,14 +7,12 @@ import {
   useModelPrefs,
   useProviders,
 } from "#window/lib";
-import { Button } from "#window/ui";
+import { Button, Section, tellFailure } from "#window/ui";
 import { DefaultModelCard } from "./default-model-card.tsx";
-import { saveDefaultModel } from "./model-changes.ts";
+import { saveDefaultModel, type ModelChoice } from "./model-changes.ts";
 import { providerOf } from "./model-ids.ts";
 import { ProviderCard } from "./provider-card.tsx";
-import { Section } from "./section.tsx";
 import { SecureStorageNotice } from "./secure-storage-notice.tsx";
-import { useChange } from "./use-change.ts";
 import { useDefaultCandidates } from "./use-default-candidates.ts";
 
 interface ConnectedModelsProps {
@@ -27,6 +25,9 @@ interface ConnectedModelsProps {
   onAdd: () => void;
 }
 
+/** Every pick counts, also one made while the last is still being saved. */
+const pick = (choice: ModelChoice) => void saveDefaultModel(choice).catch(tellFailure);
+
 /** The default model, and the vendors that can be used. */
 export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedModelsProps) {
   const { t } = useTranslation(["model", "common"]);
@@ -35,7 +36,6 @@ export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedM
   const { data: catalog } = useAgentModels("kestrilon");
   const { isFetching: isDetecting } = useAgents();
   const candidates = useDefaultCandidates();
-  const { mutate: pick } = useChange(saveDefaultModel);
 
   const defaultModel = prefs?.defaultModel ?? null;
   const connected = providers?.filter(({ configured }) => configured) ?? [];

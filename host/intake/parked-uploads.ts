@@ -12,11 +12,11 @@ const parked = new Map<string, ParkedUpload>();
  * returns the upload's id.
  */
 export function parkUpload(store: SqliteStoreImpl, userId: string, staging: Staging): string {
-  dropExpired(store);
+  dropStaleUploads(store);
   const uploadId = newId("upload");
   const expiry = setTimeout(() => {
     forgetClosing();
-    dropExpired(store);
+    dropStaleUploads(store);
   }, UPLOAD_PENDING_TTL_MS + 1).unref();
   const forgetClosing = store.onClose(() => clearTimeout(expiry));
   parked.set(uploadId, { libraryId: store.libraryId, userId, parkedAt: Date.now(), staging });
@@ -53,17 +53,22 @@ export function discardUpload(store: SqliteStoreImpl, userId: string, uploadId: 
 }
 
 function takeUpload(store: SqliteStoreImpl, userId: string, uploadId: string): Staging | null {
-  dropExpired(store);
+  dropStaleUploads(store);
   const upload = parked.get(uploadId);
   if (upload?.userId !== userId || upload.libraryId !== store.libraryId) return null;
   parked.delete(uploadId);
   return upload.staging;
 }
 
-/** Of another library's upload the originals go when that library opens again. */
-function dropExpired(store: SqliteStoreImpl): void {
-  for (const [uploadId, { parkedAt, staging }] of parked) {
-    if (Date.now() - parkedAt <= UPLOAD_PENDING_TTL_MS) continue;
+/**
+ * Drops the uploads that have expired or that a wipe has overtaken. Of another library's upload the
+ * originals go when that library opens again.
+ */
+export function dropStaleUploads(store: SqliteStoreImpl): void {
+  const generation = store.admin.generation();
+  for (const [uploadId, { libraryId, parkedAt, staging }] of parked) {
+    const isWiped = libraryId === store.libraryId && staging.generation !== generation;
+    if (!isWiped && Date.now() - parkedAt <= UPLOAD_PENDING_TTL_MS) continue;
     parked.delete(uploadId);
     staging.release(store);
   }

@@ -39,5 +39,7 @@ export function recallAside(
   semantic: SemanticRecallResult | null = null,
 ): Promise<RecallResult> {
   const { userId, path } = store;
-  return thread.ask({ library: { userId, path }, environment, request, semantic });
+  const forgetReader = store.readers.add(() => thread.close());
+  const question = { library: { userId, path }, environment, request, semantic };
+  return thread.ask(question).finally(forgetReader);
 }

@@ -13,6 +13,7 @@ import { SqliteMergeStore } from "./memories/merges.ts";
 import { SqliteMetaStore } from "./meta.ts";
 import { SqlitePlovikStore } from "./records/plovik.ts";
 import { SqlitePrivacyStore } from "./provenance/privacy.ts";
+import { Readers } from "./readers.ts";
 import { SqliteRetrievalIndexStore } from "./search/retrieval.ts";
 import { SqliteRunStore } from "./records/runs.ts";
 import { SqliteSearchStore } from "./search/search.ts";
@@ -54,6 +55,7 @@ export class SqliteStoreImpl {
   readonly meta: SqliteMetaStore;
   /** What takes deleted words out of the file. */
   readonly erasure: Erasure;
+  readonly readers = new Readers();
 
   readonly #db: SqlDatabase;
   readonly #closeListeners = new Set<() => void>();

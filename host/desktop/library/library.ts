@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { setEngineResolver } from "#engine";
 import { defineMessages, messages } from "#language";
+import { onLibraryRebuilt } from "#memory";
 import { log, stackOf } from "#platform";
 import { startSemanticRetrieval, type SemanticRetrieval } from "#recall";
 import { setImageThumbnailer } from "#records";
@@ -11,7 +12,6 @@ import {
   startLocalServer,
   type LocalServer,
 } from "#server";
-import type { SqliteStoreImpl } from "#store";
 import { messageOf } from "#text";
 import { createHarness, type Harness } from "./harness.ts";
 import { hostImageThumbnailer } from "./image-thumbnailer.ts";
@@ -43,12 +43,12 @@ const FIRST_SCREEN_MS = 700;
 const embeddingCache = (folder: string) => join(folder, "models", "semantic-embedding");
 
 /** Starts search by meaning; without it, questions are answered by their words. */
-function startSearch(store: SqliteStoreImpl, userData: string): SemanticRetrieval | null {
+function startSearch(userData: string): SemanticRetrieval | null {
   try {
     // Older versions kept the model in each library.
     const folders = readProfiles(userData).profiles.map(({ id }) => libraryDirsFor(userData, id));
     const legacyCacheDirs = folders.map(({ data }) => embeddingCache(data));
-    return startSemanticRetrieval(store, { legacyCacheDirs });
+    return startSemanticRetrieval(openLocalMemoryContext().store, { legacyCacheDirs });
   } catch (error) {
     log(`语义检索启动失败:${stackOf(error)}`);
     return null;
@@ -124,10 +124,12 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     const env = await Promise.race([options.shellEnv, closing.promise]);
     if (!env || closed) return null;
     const memory = openLocalMemoryContext();
-    search = startSearch(memory.store, userData);
+    search = startSearch(userData);
     return createHarness({ ...options, token: server.token, env, memory });
   }
   const assembled = assemble();
+  // What works in the background ends with the store that it began on.
+  const forgetRebuilds = onLibraryRebuilt(() => (search = startSearch(userData)));
   setImageThumbnailer(hostImageThumbnailer);
   // A record that arrives meanwhile waits for the models; it isn't told that there are none.
   setEngineResolver(async (choice) => {
@@ -170,6 +172,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     async close() {
       closed = true;
       closing.resolve(null);
+      forgetRebuilds();
       const quiet = server.quiesce();
       await ready;
       resumeWaiting?.dispose();

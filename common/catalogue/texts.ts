@@ -10,6 +10,8 @@ import ui from "./ui.json" with { type: "json" };
 import update from "./update.json" with { type: "json" };
 import upload from "./upload.json" with { type: "json" };
 import workspace from "./workspace.json" with { type: "json" };
+import dictionary from "./dictionary.json" with { type: "json" };
+import graph from "./graph.json" with { type: "json" };
 import type { DesktopLocale } from "./languages.ts";
 
 // Each file holds one namespace in Chinese and English; `npm run traditional` adds the third form.
@@ -25,6 +27,8 @@ const texts = {
   states,
   update,
   ui,
+  dictionary,
+  graph,
   main,
 };
 

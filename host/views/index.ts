@@ -1,7 +1,7 @@
 export { claimsAndEvidence, type ClaimsAndEvidence } from "./claims.ts";
 export { deletionImpact, namedImpact } from "./deletion-impact.ts";
 export {
-  confirmedWord,
+  confirmedWords,
   dictionaryCardFor,
   dictionaryCardsFor,
   dictionaryQuestions,

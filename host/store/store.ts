@@ -103,6 +103,10 @@ export class SqliteStoreImpl {
     this.#db.afterCommit(work);
   }
 
+  get isClosed(): boolean {
+    return this.#closed;
+  }
+
   /** Closes the library once and tells the listeners first. */
   close(): void {
     if (this.#closed) return;

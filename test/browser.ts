@@ -60,6 +60,19 @@ export function testBrowser(): string {
   return process.env["KESTRILON_TEST_BROWSER"] ?? join(packagedBrowser(), "window");
 }
 
+/** The tests' browser with this computer's fonts as well: its own have no Chinese letters. */
+export function browserWithFonts(): string {
+  if (process.env["KESTRILON_TEST_BROWSER"]) return testBrowser();
+  const folder = packagedBrowser();
+  const program = join(folder, "window-with-fonts");
+  if (existsSync(program)) return program;
+  const fonts = `<include ignore_missing="yes">/etc/fonts/fonts.conf</include><include>${folder}/fonts.conf</include>`;
+  const script = readFileSync(join(folder, "window"), "utf8");
+  writeFileSync(join(folder, "all-fonts.conf"), `<fontconfig>${fonts}</fontconfig>`);
+  writeFileSync(program, script.replace("/fonts.conf", "/all-fonts.conf"), { mode: 0o755 });
+  return program;
+}
+
 /** Takes hold of the page in a window that has been started, whose browser keeps its files in `folder`. */
 export async function drivePage(folder: string): Promise<Page> {
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await portOf(folder)}`);

@@ -31,3 +31,15 @@ export function useEngine(engine: AgentEngine | null): void {
   } as const;
   setEngineResolver(() => Promise.resolve(engine && { engine, resolved }));
 }
+
+/** A model that never answers: `calls` collects the signal of each call, which ends when it is aborted. */
+export function stalledEngine() {
+  const calls: AbortSignal[] = [];
+  const engine = scriptedEngine((_, signal) => {
+    calls.push(signal!);
+    return new Promise((_answer, fail) =>
+      signal!.addEventListener("abort", () => fail(signal!.reason)),
+    );
+  });
+  return { engine, calls };
+}

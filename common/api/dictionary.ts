@@ -19,6 +19,8 @@ export const DictionaryCandidate = z.object({
   hint: z.string(),
   /** Where the candidate comes from; absent for what a confirmed word means now. */
   kind: z.enum(["model", "library", "related", "voice"]).optional(),
+  /** Present when the node is a person. */
+  isPerson: z.literal(true).optional(),
   /** The records that proposed this meaning. */
   sources: z.array(z.object({ sourceId: z.string(), title: z.string() })).default([]),
 });

@@ -80,6 +80,7 @@ export {
   UploadResponse,
 } from "./ingest.ts";
 export { MAKER_SITES, type Region, SUPPORT_EMAIL, SUPPORT_MAILTO } from "./maker.ts";
+export { LibraryStatus, memoryRoutes, MergeCandidateItem, RunItem } from "./memory.ts";
 export { PlovikImportReceipt, PlovikMeetingPackage, PlovikReport } from "./plovik.ts";
 export {
   type AnswerOf,

@@ -3,6 +3,7 @@ import { dictionaryRoutes } from "./dictionary.ts";
 import { exportRoutes } from "./export.ts";
 import { graphRoutes } from "./graph.ts";
 import { ingestRoutes } from "./ingest.ts";
+import { memoryRoutes } from "./memory.ts";
 import { sourceRoutes } from "./sources.ts";
 import { timelineRoutes } from "./timeline.ts";
 
@@ -15,4 +16,5 @@ export const routes = {
   ingest: ingestRoutes,
   dictionary: dictionaryRoutes,
   cliSessions: cliSessionRoutes,
+  memory: memoryRoutes,
 };

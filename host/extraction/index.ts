@@ -1,5 +1,5 @@
 export { titleIsGenerated } from "./finish/finish-run.ts";
 export { recordIntro } from "./finish/record-intro.ts";
-export { continuesFromChunks, inferExtractSource, stageContent } from "./record-text.ts";
+export { readsStoredChunks, inferExtractSource, stageContent } from "./record-text.ts";
 export type { ExtractOutcome, ExtractRequest } from "./request.ts";
 export { runExtract, setRunCompletedListener } from "./run-extract.ts";

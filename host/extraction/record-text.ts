@@ -32,9 +32,15 @@ export function inferExtractSource({ source }: Pick<ExtractRequest, "source">): 
   return source === "image" ? "image" : "text";
 }
 
+/** Works on a record's stored text once nobody else does. */
+function withText<T>(sourceId: string, work: () => Promise<T>): Promise<T> {
+  return runWithKeySlot(`text:${sourceId}`, 1, work);
+}
+
 /**
  * The chunks of the record's text. Those that are stored are kept while the text is the same: what was
  * published quotes them by their ids. Whoever comes with the same text meanwhile waits, and finds it stored.
+ * Redacted chunks are kept whatever the text is.
  */
 function ensureChunks(
   store: SqliteStoreImpl,
@@ -43,10 +49,10 @@ function ensureChunks(
   text: string,
   textOrigin?: TextOrigin,
 ): Promise<PersistedChunk[]> {
-  return runWithKeySlot(`text:${sourceId}`, 1, async () => {
+  return withText(sourceId, async () => {
     const digest = await contentHashOf(text);
     const source = store.sources.get(sourceId);
-    if (source && chunkedHashOf(source) === digest) {
+    if (source && (chunkedHashOf(source) === digest || store.privacy.isRedacted(sourceId))) {
       const chunks = loadChunks(store, sourceId);
       if (chunks.length > 0) return chunks;
     }
@@ -73,10 +79,15 @@ export async function stageContent(
 }
 
 /**
- * Whether a run that stopped halfway goes on from its stored chunks. Then nobody needs the original,
- * which would be read differently by another release, and an image by every model.
+ * Whether a run reads the stored chunks and needs no original. A redacted record does, because its
+ * original still holds the removed words.
  */
-export function continuesFromChunks(store: SqliteStoreImpl, run: Run): boolean {
+export function readsStoredChunks(store: SqliteStoreImpl, run: Run): boolean {
+  return store.privacy.isRedacted(run.sourceId) || stoppedHalfway(store, run);
+}
+
+/** Such a run keeps its chunks: another release reads the original differently, and every model an image. */
+function stoppedHalfway(store: SqliteStoreImpl, run: Run): boolean {
   const source = store.sources.get(run.sourceId);
   return (
     source?.contentVersion === run.contentVersion &&
@@ -99,8 +110,10 @@ export async function prepareText(
     const length = store.chunks.textLength(sourceId, contentVersion);
     return { text: textOf(chunks) || contentOf(request), chunks, length, view: null };
   }
-  if (continuesFromChunks(store, run)) {
-    const chunks = loadChunks(store, sourceId, contentVersion);
+  if (readsStoredChunks(store, run)) {
+    // The text may still be on its way into the library.
+    const chunks = await withText(sourceId, async () => loadChunks(store, sourceId));
+    adoptVersion(attempt, chunks);
     const text = textOf(chunks);
     return { text, chunks, length: text.length, view: viewOf(run, text) };
   }

@@ -13,7 +13,7 @@ export type ExtractRequest = {
   uploadId: string;
   filename?: string | undefined;
   source: "text" | "image";
-  /** Not needed by a run that goes on from stored chunks, see `continuesFromChunks`. */
+  /** Not needed by a run that goes on from stored chunks, see `readsStoredChunks`. */
   content?: string | undefined;
   imageUri?: string | undefined;
   imageMime?: string | undefined;

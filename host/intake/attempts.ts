@@ -3,6 +3,7 @@ import { runWithKeySlot } from "#engine";
 import { cancelRun } from "#publishing";
 import type { SqliteStoreImpl } from "#store";
 import { messageOf } from "#text";
+import { isOneOf } from "#vocabulary";
 import { holdRun } from "./held-runs.ts";
 
 const inProgress = new Map<string, AbortController>();
@@ -41,26 +42,45 @@ export function abortRun(runId: string): boolean {
   return attempt !== undefined;
 }
 
+/** The states of a run that may still call a model. */
+const LIVE = ["queued", "running", "waiting"] as const;
+
+/** The runs of these records that may still call a model. */
+export function liveRunIds(store: SqliteStoreImpl, sourceIds: readonly string[]): string[] {
+  return sourceIds
+    .flatMap((sourceId) => store.runs.listRunsBySource(sourceId))
+    .filter(({ status }) => isOneOf(LIVE, status))
+    .map(({ runId }) => runId);
+}
+
+/** Cancels and aborts every live run of the library, and returns their ids. */
+export function cancelLiveRuns(store: SqliteStoreImpl): string[] {
+  return store.runs.listRunsByStatus(LIVE).map(({ runId }) => {
+    try {
+      cancelRun(store, runId);
+    } catch (error) {
+      console.warn(`[wipe] 取消 run ${runId} 失败:${messageOf(error)}`);
+    }
+    abortRun(runId);
+    return runId;
+  });
+}
+
 /**
- * Cancels every run that isn't over, before all memories are erased. `settled` is false when some
- * work didn't stop in time; what it still brings is dropped, as its run is cancelled.
+ * Cancels every run that isn't over, also those that begin during the wait, before all memories are
+ * erased. `settled` is false when some work didn't stop in time; what it still brings is dropped, as
+ * its run is cancelled.
  */
 export async function cancelAllRunsForWipe(
   store: SqliteStoreImpl,
   waitMs = 10_000,
 ): Promise<{ cancelled: number; settled: boolean }> {
-  const runs = store.runs.listRunsByStatus(["queued", "running", "waiting"]);
-  for (const { runId } of runs) {
-    try {
-      cancelRun(store, runId);
-    } catch (error) {
-      const message = messageOf(error);
-      console.warn(`[wipe] 取消 run ${runId} 失败:${message}`);
-    }
-    abortRun(runId);
-  }
-  const isSettled = () => !runs.some(({ runId }) => inProgress.has(runId));
+  const cancelled = new Set<string>();
   const deadline = performance.now() + waitMs;
-  while (!isSettled() && performance.now() < deadline) await setTimeout(50);
-  return { cancelled: runs.length, settled: isSettled() };
+  while (true) {
+    for (const runId of cancelLiveRuns(store)) cancelled.add(runId);
+    const settled = cancelled.isDisjointFrom(inProgress);
+    if (settled || performance.now() >= deadline) return { cancelled: cancelled.size, settled };
+    await setTimeout(50);
+  }
 }

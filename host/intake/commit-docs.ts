@@ -45,6 +45,7 @@ export async function commitDocs(
   rejectedCount: number,
   options: CommitOptions,
 ): Promise<CommitResult> {
+  const generation = store.admin.generation();
   const waitReason = await engineWaitReason(options.engine);
   const accepted: CommittedDoc[] = [];
   const duplicates: CommittedDoc[] = [];
@@ -55,6 +56,8 @@ export async function commitDocs(
   try {
     for (const [index, doc] of docs.entries()) {
       if (index % 50 === 49) await setImmediate();
+      // A wipe has deleted the originals meanwhile.
+      if (store.admin.generation() !== generation) break;
       const { runId, sourceId, title } = commitDoc(store, doc, options, waitReason, runIds);
       const { uploadName: filename, fileIndex } = doc;
       const committed = { sourceId, title, filename, fileIndex };

@@ -1,4 +1,4 @@
-export { abortRun, cancelAllRunsForWipe } from "./attempts.ts";
+export { abortRun, cancelAllRunsForWipe, cancelLiveRuns, liveRunIds } from "./attempts.ts";
 export {
   commitDocs,
   queueEntryOf,
@@ -10,7 +10,7 @@ export { activeRunCount, enqueueRun, enqueueRunNow, type RunRequest } from "./en
 export type { IngestJob } from "./job.ts";
 export { getJob, hasActiveJobs, startJob } from "./jobs.ts";
 export { connectionOf, setWaitingNetwork } from "./network-waits.ts";
-export { commitUpload, discardUpload, parkUpload } from "./parked-uploads.ts";
+export { commitUpload, discardUpload, dropStaleUploads, parkUpload } from "./parked-uploads.ts";
 export {
   prepareSessionIngest,
   SessionExtractingError,

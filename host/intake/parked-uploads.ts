@@ -20,7 +20,7 @@ function parkedOf(store: SqliteStoreImpl): Map<string, ParkedUpload> {
  */
 export function parkUpload(store: SqliteStoreImpl, userId: string, staging: Staging): string {
   const uploadId = newId("upload");
-  const expiry = setTimeout(() => dropExpired(store), UPLOAD_PENDING_TTL_MS + 1).unref();
+  const expiry = setTimeout(() => dropStaleUploads(store), UPLOAD_PENDING_TTL_MS + 1).unref();
   parkedOf(store).set(uploadId, { userId, parkedAt: Date.now(), staging, expiry });
   return uploadId;
 }
@@ -55,12 +55,12 @@ export function discardUpload(store: SqliteStoreImpl, userId: string, uploadId: 
 }
 
 /** Drops every parked upload of a library. */
-export function dropParkedUploads(store: SqliteStoreImpl): void {
+function dropParkedUploads(store: SqliteStoreImpl): void {
   for (const uploadId of parkedOf(store).keys()) unpark(store, uploadId).release(store);
 }
 
 function takeUpload(store: SqliteStoreImpl, userId: string, uploadId: string): Staging | null {
-  dropExpired(store);
+  dropStaleUploads(store);
   return parkedOf(store).get(uploadId)?.userId === userId ? unpark(store, uploadId) : null;
 }
 
@@ -71,7 +71,12 @@ function unpark(store: SqliteStoreImpl, uploadId: string): Staging {
   return staging;
 }
 
-function dropExpired(store: SqliteStoreImpl): void {
-  for (const [uploadId, { parkedAt }] of parkedOf(store))
-    if (Date.now() - parkedAt > UPLOAD_PENDING_TTL_MS) unpark(store, uploadId).release(store);
+/** Drops the uploads that have expired, or that a wipe has overtaken. */
+export function dropStaleUploads(store: SqliteStoreImpl): void {
+  const generation = store.admin.generation();
+  for (const [uploadId, { parkedAt, staging }] of parkedOf(store)) {
+    const isStale =
+      staging.generation !== generation || Date.now() - parkedAt > UPLOAD_PENDING_TTL_MS;
+    if (isStale) unpark(store, uploadId).release(store);
+  }
 }

@@ -1,5 +1,5 @@
 import { EngineUnavailableError, engineWaitReason } from "#engine";
-import { continuesFromChunks, runExtract, stageContent, type ExtractOutcome } from "#extraction";
+import { readsStoredChunks, runExtract, stageContent, type ExtractOutcome } from "#extraction";
 import { messages } from "#language";
 import {
   failRun,
@@ -166,7 +166,7 @@ async function extract(work: Attempt, run: Run): Promise<ExtractOutcome> {
     onConnection: work.onConnection,
   };
   // Their text is stored already.
-  if (entry.session || continuesFromChunks(store, run)) return runExtract(store, request);
+  if (entry.session || readsStoredChunks(store, run)) return runExtract(store, request);
 
   const { audio, image, content, extractView }: EntryInput = await inputOf(entry);
   if (image) {

@@ -53,6 +53,8 @@ export type Staging = {
   rejected: { filename: string; reason: string }[];
   /** An estimate of the model calls that the new documents will take. */
   calls: number;
+  /** The library's generation when the staging began. A wipe since then has deleted the originals. */
+  generation: string | null;
   /**
    * Until then nobody deletes the originals. Call it after committing or discarding: then those that
    * became no record go.
@@ -76,6 +78,7 @@ export async function stageFiles(
     duplicates: [],
     rejected: [],
     calls: 0,
+    generation: store.admin.generation(),
     release(open) {
       for (const letGo of holds.splice(0)) letGo();
       dropUnusedOriginals(open);

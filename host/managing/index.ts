@@ -23,7 +23,7 @@ export {
   type ManagementInput,
 } from "./management.ts";
 export { confirmDictionaryEntry } from "./merging/confirm-dictionary-entry.ts";
-export { decideMerge, type MergeResult } from "./merging/decide-merge.ts";
+export { decideMerge, mergePair, type MergeResult } from "./merging/decide-merge.ts";
 export {
   applyUserOperation,
   type NodeOperation,

@@ -25,12 +25,12 @@ export type OperationResult = {
 export const NOT_APPLIED: OperationResult = { applied: false, snapshotId: null, contribId: null };
 
 export type NodePatch = {
-  name?: string;
-  description?: string;
-  kind?: string;
-  assetClass?: AssetClass;
-  scope?: Scope;
-  callPolicy?: CallPolicy;
+  name?: string | undefined;
+  description?: string | undefined;
+  kind?: string | undefined;
+  assetClass?: AssetClass | undefined;
+  scope?: Scope | undefined;
+  callPolicy?: CallPolicy | undefined;
 };
 
 export type NodeOperation = ManagementInput & {

@@ -1,5 +1,5 @@
 import type { IngestAttachment, IngestRejectedRef, IngestSourceRef } from "#harness";
-import type { ChangedIds } from "#store";
+import type { ChangedIds, SqliteStoreImpl } from "#store";
 import type { MemoryOrigin } from "#vocabulary";
 import type { WriteOrigin } from "./write-origin.ts";
 
@@ -56,6 +56,7 @@ type Listener<Notice> = (notice: Notice) => void;
 const memoryChanged = new Set<Listener<MemoryChangedEvent>>();
 const processingFinished = new Set<Listener<ProcessingFinishedNotice>>();
 const memoryCleared = new Set<Listener<string>>();
+const libraryRebuilt = new Set<Listener<SqliteStoreImpl>>();
 const ingestRecorded = new Set<Listener<IngestRecordedNotice>>();
 const ingestJobRecorded = new Set<Listener<IngestJobRecordedNotice>>();
 
@@ -72,6 +73,8 @@ export const onMemoryChanged = subscription(memoryChanged);
 export const onProcessingFinished = subscription(processingFinished);
 /** Called with the id of the library that was emptied. */
 export const onMemoryCleared = subscription(memoryCleared);
+/** Called with the empty library that has taken the place of the one that was set aside. */
+export const onLibraryRebuilt = subscription(libraryRebuilt);
 export const onIngestRecorded = subscription(ingestRecorded);
 export const onIngestJobRecorded = subscription(ingestJobRecorded);
 
@@ -94,9 +97,24 @@ export function emitProcessingFinished(notice: ProcessingFinishedNotice): void {
   tell(processingFinished, notice, "[memory] processing observer failed:");
 }
 
-/** A listener that throws is heard: the wipe must not report success while notices of old memories stay. */
+/**
+ * Tells every listener, and then throws if any of them failed: the wipe must not report success while
+ * traces of old memories stay.
+ */
 export function emitMemoryCleared(libraryId: string): void {
-  for (const listener of memoryCleared) listener(libraryId);
+  const failures: unknown[] = [];
+  for (const listener of memoryCleared) {
+    try {
+      listener(libraryId);
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+}
+
+export function emitLibraryRebuilt(store: SqliteStoreImpl): void {
+  tell([...libraryRebuilt], store, "[memory] onLibraryRebuilt listener threw:");
 }
 
 export function emitIngestRecorded(notice: IngestRecordedNotice): void {

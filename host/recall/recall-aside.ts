@@ -1,24 +1,13 @@
 import { statSync } from "node:fs";
-import { Worker } from "node:worker_threads";
+import { ReadingThread } from "#threads";
+import type { questions } from "./recall-worker.ts";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
 import { runRecall, type RecallResult } from "./run-recall.ts";
-import { WorkerChannel } from "#threads";
-
-export type RecallQuestion = {
-  library: { userId: string; path: string };
-  environment: Omit<RecallEnvironment, "store">;
-  request: RecallRequest;
-  semantic: SemanticRecallResult | null;
-};
 
 /** From this size on, finding words takes so long that the user would feel it in the window. */
 const LARGE = 100 * 2 ** 20;
 
-const script = new URL("./recall-worker.ts", import.meta.url);
-const thread = new WorkerChannel<RecallQuestion, RecallResult>(
-  () => new Worker(script, { execArgv: [] }),
-  "recall_worker_stopped",
-);
+const thread = new ReadingThread<typeof questions>(new URL("./recall-worker.ts", import.meta.url));
 
 /** Answers a question as `runRecall` does, but never holds the event loop for long. */
 export async function recall(
@@ -32,12 +21,11 @@ export async function recall(
     : recallAside(environment, request, semantic);
 }
 
-/** Answers it in a thread of its own, which sees everything that has been committed. */
+/** Answers a question in a thread of its own, which sees everything that has been committed. */
 export function recallAside(
   { store, ...environment }: RecallEnvironment,
   request: RecallRequest,
   semantic: SemanticRecallResult | null = null,
 ): Promise<RecallResult> {
-  const { userId, path } = store;
-  return thread.ask({ library: { userId, path }, environment, request, semantic });
+  return thread.ask(store, "recall", environment, request, semantic);
 }

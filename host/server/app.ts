@@ -4,16 +4,21 @@ import { messages } from "#language";
 import { requireAuth, type RequestState } from "./authentication.ts";
 import { errorAnswer, errorResponse } from "./http-error.ts";
 import { routeMessages } from "./messages.ts";
+import { deletionApp } from "./routes/deletion.ts";
 import { dictionaryApp } from "./routes/dictionary.ts";
 import { exportApp } from "./routes/export.ts";
 import { healthApp } from "./routes/health.ts";
 import { ingestApp } from "./routes/ingest.ts";
+import { libraryApp } from "./routes/library.ts";
 import { mcpApp } from "./routes/mcp.ts";
+import { memoryApp } from "./routes/memory.ts";
 import { originalsApp } from "./routes/originals.ts";
 import { recordsApp } from "./routes/records.ts";
 import { retryApp } from "./routes/retry.ts";
+import { runsApp } from "./routes/runs.ts";
 import { ingestSessionApp } from "./routes/session-ingest.ts";
 import { uploadApp } from "./routes/upload.ts";
+import { wipeApp } from "./routes/wipe.ts";
 
 const groups = [
   ingestApp,
@@ -22,6 +27,11 @@ const groups = [
   retryApp,
   recordsApp,
   originalsApp,
+  deletionApp,
+  wipeApp,
+  runsApp,
+  memoryApp,
+  libraryApp,
   dictionaryApp,
   exportApp,
 ];

@@ -1,6 +1,7 @@
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import type { ErrorBody } from "#api";
 import { messages } from "#language";
+import { ManagementRefusal } from "#managing";
 import { SchemaIncompatibleError } from "#store";
 import { routeMessages } from "./messages.ts";
 
@@ -41,6 +42,9 @@ export function errorResponse(error: unknown, label: string): Response {
   if (error instanceof HttpError) {
     const { status, message, code, details } = error;
     return errorAnswer(status, { error: message, code, details });
+  }
+  if (error instanceof ManagementRefusal) {
+    return errorAnswer(400, { error: error.message, code: "bad_request" });
   }
   if (error instanceof SchemaIncompatibleError) {
     const { found, expected } = error;

@@ -81,6 +81,8 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
     const ended = new Promise<void>((settle) => void server.close(() => settle()));
     server.closeAllConnections();
     await ended;
+    // Closing a library clears its unused space, which needs the file to itself.
+    for (const store of getStoreProvider().opened()) await store.readers.end();
     isRunning = false;
     getStoreProvider().closeAll();
   }

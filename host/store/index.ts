@@ -45,7 +45,14 @@ export type {
 export type { TimelineQuery } from "./memories/memory-events.ts";
 export type { MergeCandidate } from "./memories/merges.ts";
 export { nameShingles } from "./memories/names.ts";
-export { migrate, openDb, SchemaIncompatibleError, schemaMessages, storedVersion } from "./open.ts";
+export {
+  migrate,
+  openDb,
+  SCHEMA_VERSION,
+  SchemaIncompatibleError,
+  schemaMessages,
+  storedVersion,
+} from "./open.ts";
 export type { PlovikMeetingState, PlovikRevisionRecord } from "./records/plovik.ts";
 export type { OperationSnapshot, Redaction } from "./provenance/privacy.ts";
 export {

@@ -5,7 +5,7 @@ import { defineMessages, messages } from "#language";
 import { openDatabase, type SqlDatabase } from "./sql/driver.ts";
 import { upgradeSchema } from "./schema/upgrade.ts";
 
-const SCHEMA_VERSION = 3;
+export const SCHEMA_VERSION = 3;
 
 export const schemaMessages = defineMessages(
   {

@@ -45,6 +45,11 @@ export class SqliteStoreProvider {
     }
   }
 
+  /** The libraries that are open now. */
+  opened(): SqliteStoreImpl[] {
+    return [...this.#open.values()].map(({ store }) => store);
+  }
+
   /** Opens the library as `open` does, but reports another version's instead of throwing. */
   probe(userId: string): ProbeResult {
     try {

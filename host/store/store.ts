@@ -13,6 +13,7 @@ import { SqliteMergeStore } from "./memories/merges.ts";
 import { SqliteMetaStore } from "./meta.ts";
 import { SqlitePlovikStore } from "./records/plovik.ts";
 import { SqlitePrivacyStore } from "./provenance/privacy.ts";
+import { Readers } from "./readers.ts";
 import { SqliteRetrievalIndexStore } from "./search/retrieval.ts";
 import { SqliteRunStore } from "./records/runs.ts";
 import { SqliteSearchStore } from "./search/search.ts";
@@ -54,6 +55,7 @@ export class SqliteStoreImpl {
   readonly meta: SqliteMetaStore;
   /** What takes deleted words out of the file. */
   readonly erasure: Erasure;
+  readonly readers = new Readers();
 
   readonly #db: SqlDatabase;
   readonly #closeListeners = new Set<() => void>();
@@ -99,6 +101,10 @@ export class SqliteStoreImpl {
   /** Runs `work` once the outermost transaction has committed, never if it rolls back; now, outside of one. */
   afterCommit(work: () => void): void {
     this.#db.afterCommit(work);
+  }
+
+  get isClosed(): boolean {
+    return this.#closed;
   }
 
   /** Closes the library once and tells the listeners first. */

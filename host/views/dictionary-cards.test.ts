@@ -84,10 +84,18 @@ test("one card holds what all records propose for a word, and what the library k
       name: "Li Lei",
       hint: "可能是 · same call",
       kind: "model",
+      isPerson: true,
       sources: [first, second],
     },
     { nodeId: null, name: "The neighbour", hint: "可能是", kind: "model", sources: [second] },
-    { nodeId: other, name: "Li Wei", hint: "库里已有", kind: "library", sources: [] },
+    {
+      nodeId: other,
+      name: "Li Wei",
+      hint: "库里已有",
+      kind: "library",
+      isPerson: true,
+      sources: [],
+    },
   ]);
 });
 

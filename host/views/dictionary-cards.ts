@@ -82,11 +82,31 @@ function cardWith(entry: DictionaryEntry, candidates: DictionaryCandidate[]): Di
   };
 }
 
+/** The nodes and records that some entries name, read in one go. */
+function namedBy(store: SqliteStoreImpl, entries: readonly DictionaryEntry[]) {
+  const candidates = entries.flatMap((entry) => mergeCandidates([entry]));
+  return {
+    nodes: store.graph.getNodes(candidates.flatMap(({ nodeId }) => nodeId ?? [])),
+    records: store.sources.getMany(candidates.flatMap(({ sourceIds }) => sourceIds)),
+  };
+}
+type Named = ReturnType<typeof namedBy>;
+
+const personMark = (node: Pick<NodeRecord, "kind"> | undefined) =>
+  node?.kind === "person" && { isPerson: true as const };
+
+/** The words that the user has confirmed, the latest first. */
+export function confirmedWords(store: SqliteStoreImpl, limit?: number): DictionaryCard[] {
+  const entries = store.dictionary.listConfirmed(limit);
+  const named = namedBy(store, entries);
+  return entries.map((entry) => confirmedWord(named, entry));
+}
+
 /** A confirmed word: what it means now, then what models proposed besides. */
-export function confirmedWord(store: SqliteStoreImpl, entry: DictionaryEntry): DictionaryCard {
-  const proposed = distinctMeanings(proposedByModels(store, entry, null));
+function confirmedWord(named: Named, entry: DictionaryEntry): DictionaryCard {
+  const proposed = distinctMeanings(proposedByModels(named, entry, null));
   const target = entry.targetNodeId ?? "";
-  const node = target ? store.graph.getNode(target) : null;
+  const node = named.nodes.get(target);
   const isTarget = (text: string) => normalizeName(text) === normalizeName(target);
   const isMeant = ({ nodeId, name }: DictionaryCandidate) =>
     node ? nodeId === target : isTarget(name);
@@ -95,6 +115,7 @@ export function confirmedWord(store: SqliteStoreImpl, entry: DictionaryEntry): D
     nodeId: target,
     name: node?.name ?? target,
     hint: isKnown ? "" : messages(viewMessages).hints.manual,
+    ...personMark(node),
     sources: proposed.find(isMeant)?.sources ?? [],
   };
   return cardWith(entry, [meaning, ...proposed.filter((candidate) => !isMeant(candidate))]);
@@ -103,7 +124,7 @@ export function confirmedWord(store: SqliteStoreImpl, entry: DictionaryEntry): D
 function candidatesOf(store: SqliteStoreImpl, entry: DictionaryEntry): DictionaryCandidate[] {
   const kind = wantedKind(entry);
   return distinctMeanings([
-    ...proposedByModels(store, entry, kind),
+    ...proposedByModels(namedBy(store, [entry]), entry, kind),
     ...entitiesCalled(store, entry.term, kind),
     ...confirmedElsewhere(store, entry),
   ]);
@@ -130,14 +151,11 @@ function wantedKind({ status, referentKind }: DictionaryEntry): EntityKind | nul
 }
 
 function proposedByModels(
-  store: SqliteStoreImpl,
+  { nodes, records }: Named,
   entry: DictionaryEntry,
   kind: EntityKind | null,
 ): DictionaryCandidate[] {
-  const candidates = mergeCandidates([entry]);
-  const nodes = store.graph.getNodes(candidates.flatMap(({ nodeId }) => nodeId ?? []));
-  const records = store.sources.getMany(candidates.flatMap(({ sourceIds }) => sourceIds));
-  return candidates.flatMap((candidate): DictionaryCandidate[] => {
+  return mergeCandidates([entry]).flatMap((candidate): DictionaryCandidate[] => {
     const meaning = meaningOf(candidate, nodes.get(candidate.nodeId ?? ""), kind);
     if (!meaning) return [];
     const sources = candidate.sourceIds.map((sourceId) => ({
@@ -153,11 +171,11 @@ function meaningOf(
   { nodeId, label }: { nodeId: string | null; label: string },
   node: NodeRecord | undefined,
   kind: EntityKind | null,
-): Pick<DictionaryCandidate, "nodeId" | "name"> | null {
+): Pick<DictionaryCandidate, "nodeId" | "name" | "isPerson"> | null {
   if (!nodeId) return { nodeId: null, name: label };
   if (!node) return { nodeId, name: nodeId };
   if (node.assetClass === "entity") {
-    return kind && node.kind !== kind ? null : { nodeId, name: node.name };
+    return kind && node.kind !== kind ? null : { nodeId, name: node.name, ...personMark(node) };
   }
   const isOwnName = label === nodeId || normalizeName(label) === normalizeName(node.name);
   return isOwnName ? null : { nodeId: null, name: label };
@@ -170,7 +188,7 @@ function entitiesCalled(
 ): DictionaryCandidate[] {
   return store.graph.names
     .called([normalizeName(term)], kind)
-    .map(({ nodeId, name }) => inLibrary(nodeId, name));
+    .map((known) => ({ ...inLibrary(known.nodeId, known.name), ...personMark(known) }));
 }
 
 /** What the user has said that the same word means in other places. */
@@ -181,7 +199,8 @@ function confirmedElsewhere(store: SqliteStoreImpl, entry: DictionaryEntry): Dic
       if (entryId === entry.entryId || !targetNodeId) return [];
       const node = store.graph.getNode(targetNodeId);
       if (!node) return [inLibrary(null, targetNodeId, scopeDomain)];
-      return node.assetClass === "entity" ? [inLibrary(targetNodeId, node.name, scopeDomain)] : [];
+      if (node.assetClass !== "entity") return [];
+      return [{ ...inLibrary(targetNodeId, node.name, scopeDomain), ...personMark(node) }];
     });
 }
 

@@ -42,9 +42,8 @@ async function enterKey(page: Page, key: string): Promise<void> {
 
 const TRIP = "Lighthouses were built of granite.";
 
-/** Lets the waiting file become a record, and asks about it. */
+/** Waits until the file has been read, and asks about it. */
 async function readAndAsk(page: Page): Promise<void> {
-  await page.getByRole("textbox").press("Enter");
   await page.getByText("1 knowledge · 0 insights · 0 memories").waitFor();
   await ask(page, "What are lighthouses made of?");
   await page.getByText("Of granite").getByTitle("Citation 1: ").waitFor();
@@ -70,6 +69,7 @@ test("a new user gets from a key to an answer out of the memory", async () => {
   await page.getByRole("button", { name: /deepseek\/deepseek-new/ }).waitFor();
   await dropText(page, "Trip.md", TRIP);
   await press(page, "Save to memory");
+  await page.getByRole("textbox").press("Enter");
   await readAndAsk(page);
   expect(vendor.requests.at(-1)).toMatchObject({ key: "sk-right", model: "deepseek-new" });
   const traces = await page.evaluate("JSON.stringify(localStorage) + document.body.innerHTML");
@@ -110,6 +110,7 @@ test("without a keychain, a vendor of the environment and a server of one's own 
   await press(page, "＋ Upload your first memory");
   const file = { name: "Trip.md", mimeType: "text/markdown", buffer: Buffer.from(TRIP) };
   await (await chooser).setFiles(file);
+  await page.getByRole("complementary").getByRole("listitem").click();
   await readAndAsk(page);
   expect(vendor.requests.at(-1)).toMatchObject({ key: "sk-environment" });
 

@@ -3,6 +3,8 @@
 const CONNECTION =
   /Failed to fetch|fetch failed|NetworkError|Network request failed|Load failed|ECONNREFUSED|ECONNRESET|EHOSTUNREACH|ENOTFOUND|ETIMEDOUT|ERR_CONNECTION|ERR_NETWORK|连接被拒绝|(连不上|无法连接).{0,12}服务/i;
 const VALIDATION = /\bZodError\b/;
+/** What is left of the parser's error once it has travelled as a message. */
+const NOT_JSON = /is not valid JSON|Unexpected end of JSON input/;
 
 type Layer = Record<string, unknown>;
 
@@ -45,6 +47,7 @@ export function isUnreadable(error: unknown): boolean {
     if (typeof layer === "string")
       return (
         VALIDATION.test(layer) ||
+        NOT_JSON.test(layer) ||
         someLayer(jsonOf(layer), ["message", "cause", "details"], test, seen)
       );
     const { name, message, issues, errors } = layer;

@@ -1,13 +1,17 @@
 import { useRef } from "react";
 
 /** The system's file dialog: `input` has to stand beside what calls `choose`. */
-export function useFileChooser(onFiles: (files: File[]) => void, accept?: string) {
+export function useFileChooser(
+  onFiles: (files: File[]) => void,
+  accept?: string,
+  { multiple = true } = {},
+) {
   const chooser = useRef<HTMLInputElement>(null);
   const input = (
     <input
       ref={chooser}
       type="file"
-      multiple
+      multiple={multiple}
       hidden
       accept={accept}
       onChange={({ target }) => {

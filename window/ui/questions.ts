@@ -4,6 +4,8 @@ import { Store } from "#window/lib";
 interface QuestionText {
   title: string;
   description?: string;
+  /** Withdraws the question, which then counts as cancelled. */
+  signal?: AbortSignal;
 }
 
 interface ButtonTexts {
@@ -52,7 +54,9 @@ function ask<Name extends Question["kind"], Answer>(
       question.set(null);
       resolve(value);
     };
-    question.set({ id, kind, options, answer, cancel: () => answer(cancelled) } as Question);
+    const cancel = () => answer(cancelled);
+    options.signal?.addEventListener("abort", cancel, { once: true });
+    question.set({ id, kind, options, answer, cancel } as Question);
   });
 }
 

@@ -47,18 +47,20 @@ export function Tooltip({ content, side = "top", children }: TooltipProps) {
   );
 }
 
-/** A question mark that answers when asked. */
-export function HelpTip({ children }: { children: ReactNode }) {
+/** A question mark that answers when asked; `about` names what it explains. */
+export function HelpTip({ about, children }: { about?: string; children: ReactNode }) {
   const { t } = useTranslation("ui");
   return (
     <Kit.Root>
       <Kit.Trigger
-        aria-label={t("helpTip.label")}
+        aria-label={about ? t("helpTip.about", { title: about }) : t("helpTip.label")}
         className="focus-ring inline-flex cursor-help rounded-full align-[-2px] text-hint transition-colors hover:text-ink"
       >
         <CircleHelp size={13} strokeWidth={1.8} aria-hidden />
       </Kit.Trigger>
-      <TooltipContent>{children}</TooltipContent>
+      <TooltipContent side="bottom">
+        <div className="max-w-65">{children}</div>
+      </TooltipContent>
     </Kit.Root>
   );
 }

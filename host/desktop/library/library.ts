@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { setEngineResolver } from "#engine";
+import { onLibraryRebuilt } from "#memory";
 import { log, stackOf } from "#platform";
 import type { SemanticRetrieval } from "#recall";
 import { setImageThumbnailer } from "#records";
@@ -78,7 +79,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     const env = await Promise.race([options.shellEnv, closing.promise]);
     if (!env || closed) return null;
     const memory = openLocalMemoryContext();
-    search = startSearch(memory.store, userData);
+    search = startSearch(userData);
     return createHarness({ ...options, token: server.token, env, memory });
   }
   const assembled = assemble().catch((error: unknown) => {
@@ -86,6 +87,8 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     log(`harness 启动失败:${stackOf(error)}`);
     return null;
   });
+  // What works in the background ends with the store that it began on.
+  started.defer(onLibraryRebuilt(() => (search = startSearch(userData))));
   setImageThumbnailer(hostImageThumbnailer);
   // A record that arrives meanwhile waits for the models; it isn't told that there are none.
   setEngineResolver(async (choice) => {

@@ -24,7 +24,7 @@ export type MergeResult = {
 
 /**
  * Settles whether two nodes are the same thing. If they are, one takes over everything of the other:
- * `keepId` names it, else it is the second of the pair, which is the younger one.
+ * `keepId` names it, else it is the older one, which has usually gathered more.
  */
 export function decideMerge(
   store: SqliteStoreImpl,
@@ -40,17 +40,27 @@ export function decideMerge(
       settleIdentities(store, candidate, changes);
       return { keptId: null };
     }
-    const { aId, bId } = candidate;
-    const [kept, dropped] = (keepId === aId ? [aId, bId] : [bId, aId]).map((nodeId) =>
-      store.graph.getNode(nodeId),
-    );
-    if (!kept || !dropped) return { keptId: null };
+    const pair = mergePair(store, candidate);
+    if (!pair) return { keptId: null };
+    const { older, newer } = pair;
+    const [kept, dropped] = keepId === newer.nodeId ? [newer, older] : [older, newer];
     if (kept.assetClass !== dropped.assetClass || kept.kind !== dropped.kind) {
       throw new ManagementRefusal(messages(managingMessages).mergeMismatch);
     }
     merge(store, kept, dropped, changes);
     return { keptId: kept.nodeId };
   });
+}
+
+/** The two nodes of a candidate by their age; null when one of them is gone. */
+export function mergePair(
+  store: SqliteStoreImpl,
+  { aId, bId }: MergeCandidate,
+): { older: NodeRecord; newer: NodeRecord } | null {
+  const [a, b] = [aId, bId].map((nodeId) => store.graph.getNode(nodeId));
+  if (!a || !b) return null;
+  // Within one millisecond the smaller id, which is `aId`, was made first.
+  return a.createdAt <= b.createdAt ? { older: a, newer: b } : { older: b, newer: a };
 }
 
 /** A node that the user has told apart from every node it was taken for is no longer in doubt. */

@@ -51,7 +51,8 @@ test("merged people leave one node that has everything of both", () => {
   const holder = { assertedBy: "other_person", assertedEntityId: "node_a" } as const;
   confirmAttribution(store, { nodeId, contribId, ...holder, rememberForSource: false });
 
-  expect(decideMerge(store, candidateId, "confirmed").result).toEqual({ keptId: "node_b" });
+  const { result } = decideMerge(store, candidateId, "confirmed", "node_b");
+  expect(result).toEqual({ keptId: "node_b" });
   expect(store.graph.getNode("node_a")).toBeNull();
   expect(store.graph.getNode("node_b")).toMatchObject({
     name: "小张",

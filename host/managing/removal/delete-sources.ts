@@ -11,6 +11,8 @@ export type SourceDeletionInput = ManagementInput & {
    */
   mode: "keep_structure" | "exclusive" | "cascade";
   reason?: string | undefined;
+  /** Called with the impact while the memories are still there. */
+  onImpact?: (impact: SourceDeletionImpact) => void;
 };
 
 export type SourceDeletionResult = SourceDeletionImpact & {
@@ -42,6 +44,7 @@ export function deleteMemorySources(
     const sourceIds = [...store.sources.getMany(input.sourceIds).keys()];
     const chunkIds = store.chunks.listIds(sourceIds);
     const preview = store.admin.previewSourceDeletion(sourceIds);
+    input.onImpact?.(preview);
     const nodeIds = [...preview.exclusiveNodes, ...preview.sharedNodes];
     const eventIds = [...preview.exclusiveEvents, ...preview.sharedEvents];
     const edgeIds = store.graph.edgeIdsOf(nodeIds);

@@ -163,6 +163,10 @@ function endWithoutResult(
   return requireRun(store, runId);
 }
 
+export function isRecoverable(status: RunStatus): boolean {
+  return RECOVERABLE.includes(status);
+}
+
 /**
  * Sets a run going again that had not finished. What it had published and staged is used again; only
  * windows that were never answered are put to the model.
@@ -170,7 +174,7 @@ function endWithoutResult(
 export function recoverRun(store: SqliteStoreImpl, runId: string): MemoryTxResult<Run> {
   return withMemoryTx(store, `run-recover:${runId}`, (changes) => {
     const run = requireRun(store, runId);
-    if (!RECOVERABLE.includes(run.status)) {
+    if (!isRecoverable(run.status)) {
       throw new Error(`run ${runId} 处于 ${run.status},不能恢复`);
     }
     const ingestGeneration = run.ingestGeneration + 1;

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
 import { chmod, copyFile, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { untilAborted } from "#threads";
 import { isWhole } from "./check-file.ts";
 import { download, SILENCE_MS } from "./download.ts";
 import { EMBEDDING_MODEL_REVISION, modelFiles, type ModelFile } from "./model.ts";
@@ -62,18 +63,6 @@ export async function prepareEmbeddingAssets(
 function start(folder: string, options: PrepareOptions): Preparation {
   const abort = new AbortController();
   return { result: fillFolder(folder, options, abort.signal), abort, callers: 0 };
-}
-
-async function untilAborted<T>(result: Promise<T>, signal?: AbortSignal): Promise<T> {
-  if (!signal) return result;
-  const { promise: aborted, reject } = Promise.withResolvers<never>();
-  const stop = () => reject(signal.reason as Error);
-  signal.addEventListener("abort", stop);
-  try {
-    return await Promise.race([result, aborted]);
-  } finally {
-    signal.removeEventListener("abort", stop);
-  }
 }
 
 async function fillFolder(

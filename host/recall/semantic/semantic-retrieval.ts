@@ -50,7 +50,7 @@ export class SemanticRetrieval {
         this.schedule();
       }),
       onMemoryCleared((libraryId) => {
-        if (libraryId === store.libraryId) this.#workers.forgetVectors();
+        if (libraryId === store.libraryId) void this.#workers.forgetVectors();
       }),
       store.onClose(() => this.dispose()),
     ];

@@ -75,7 +75,9 @@ export class SemanticWorkers {
     limit: number,
   ): Promise<SemanticCandidate[]> {
     this.#vectors ??= new WorkerChannel(() => this.#startVectors(), "retrieval_worker_stopped");
-    return this.#vectors.ask({ question, minimum, skip, limit });
+    // The thread has the library open while it starts.
+    const forgetReader = this.#store.readers.add(() => this.forgetVectors());
+    return this.#vectors.ask({ question, minimum, skip, limit }).finally(forgetReader);
   }
 
   /** Passages that are in the library already: a thread that starts later finds them there. */
@@ -86,9 +88,10 @@ export class SemanticWorkers {
     }
   }
 
-  forgetVectors(): void {
-    void this.#vectors?.close();
+  async forgetVectors(): Promise<void> {
+    const vectors = this.#vectors;
     this.#vectors = undefined;
+    await vectors?.close();
   }
 
   async #tryToRead(texts: readonly string[]): Promise<Vectors[] | null> {
@@ -140,6 +143,6 @@ export class SemanticWorkers {
     clearTimeout(this.#idle);
     void this.#encoder?.close();
     this.#encoder = undefined;
-    this.forgetVectors();
+    void this.forgetVectors();
   }
 }

@@ -126,21 +126,20 @@ export function isBlobHeld(uri: string): boolean {
 
 /**
  * Deletes the originals that nothing uses any more, with the files beside them, and tells how many.
- * Collect the addresses first and delete the records before this call.
+ * Collect the addresses first and delete the records before this call. Throws, after trying all files,
+ * when one can't be deleted.
  */
 export function releaseBlobs(store: SqliteStoreImpl, uris: Iterable<string | null>): number {
-  let released = 0;
-  for (const uri of new Set(uris)) {
-    if (!uri || isBlobHeld(uri) || store.sources.countByUri(uri) > 0) continue;
-    const file = blobPath(uri);
-    if (!isInFolder(file)) continue;
-    if (deleteFile(file, "删原件失败")) released++;
-    for (const suffix of SIDE_FILES) deleteFile(file + suffix, "删原件失败");
-  }
-  return released;
+  const originals = [...new Set(uris)]
+    .flatMap((uri) => (uri && !isBlobHeld(uri) && store.sources.countByUri(uri) === 0 ? uri : []))
+    .map(blobPath)
+    .filter(isInFolder);
+  const files = originals.flatMap((file) => [file, ...SIDE_FILES.map((suffix) => file + suffix)]);
+  const deleted = deleteFiles(files, "删原件失败");
+  return originals.filter((file) => deleted.has(file)).length;
 }
 
-/** Deletes every file of the folder, for erasing all memories, and tells how many. */
+/** Deletes every file of the folder, for erasing all memories, and tells how many. Throws as `releaseBlobs` does. */
 export function wipeBlobs(): number {
   let entries;
   try {
@@ -150,17 +149,26 @@ export function wipeBlobs(): number {
     throw error;
   }
   const files = entries.filter((entry) => entry.isFile());
-  return files.filter((entry) => deleteFile(join(blobFolder(), entry.name), "清空原件失败")).length;
+  return deleteFiles(
+    files.map(({ name }) => join(blobFolder(), name)),
+    "清空原件失败",
+  ).size;
 }
 
-function deleteFile(file: string, failure: string): boolean {
-  try {
-    unlinkSync(file);
-    return true;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "ENOENT") {
+/** Returns the files that were there. */
+function deleteFiles(files: readonly string[], failure: string): Set<string> {
+  const deleted = new Set<string>();
+  let left = 0;
+  for (const file of files) {
+    try {
+      unlinkSync(file);
+      deleted.add(file);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") continue;
       console.warn(`[blob] ${failure} ${file}:`, error);
+      left++;
     }
-    return false;
   }
+  if (left > 0) throw new Error(`${failure}:${left} 个文件还在`);
+  return deleted;
 }

@@ -3,7 +3,7 @@ import { dictionaryRoutes } from "#api";
 import { confirmWord, forgetWord, rejectWord } from "#dictionary";
 import { messages } from "#language";
 import type { DictionaryEntry, SourceReviewStatus, SqliteStoreImpl } from "#store";
-import { confirmedWord, dictionaryQuestions } from "#views";
+import { confirmedWords, dictionaryQuestions } from "#views";
 import type { RequestState } from "../authentication.ts";
 import { badRequest } from "../http-error.ts";
 import { routeMessages } from "../messages.ts";
@@ -17,7 +17,7 @@ mount(dictionaryApp, dictionaryRoutes.listPending, ({ store, query }) =>
 );
 
 mount(dictionaryApp, dictionaryRoutes.listConfirmed, ({ store, query }) => ({
-  items: store.dictionary.listConfirmed(query.limit).map((entry) => confirmedWord(store, entry)),
+  items: confirmedWords(store, query.limit),
 }));
 
 mount(dictionaryApp, dictionaryRoutes.skip, ({ store, params, body }) =>

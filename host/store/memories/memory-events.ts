@@ -47,6 +47,13 @@ export class SqliteMemoryStore {
     return new Map(found.map((event) => [event.eventId, event]));
   }
 
+  titleOf(eventId: string): string | null {
+    const row = this.#db
+      .prepareOnce<{ title: string }>("SELECT title FROM memory_events WHERE event_id = ?")
+      .get(eventId);
+    return row?.title ?? null;
+  }
+
   /** Those of the events that are in force and not hidden. */
   activeIdsAmong(eventIds: readonly string[]): string[] {
     return this.#db

@@ -25,6 +25,11 @@ const CANDIDATES = recordTable<MergeCandidate>("merge_candidates", "candidateId"
   decidedAt: plain,
 });
 
+/** The waiting pairs of which `@nodeId` is a side, in the form that uses an index for each side. */
+const PENDING_WITH_NODE = `rowid IN (
+  SELECT rowid FROM merge_candidates WHERE a_id = @nodeId AND status = 'pending'
+  UNION ALL SELECT rowid FROM merge_candidates WHERE b_id = @nodeId AND status = 'pending')`;
+
 /** The queue of pairs that wait for the user. A pair has one candidate at most, whatever its status. */
 export class SqliteMergeStore {
   readonly #db: SqlDatabase;
@@ -60,7 +65,7 @@ export class SqliteMergeStore {
         `SELECT * FROM merge_candidates WHERE status = 'pending' AND NOT EXISTS (
            SELECT 1 FROM graph_nodes WHERE node_id IN (a_id, b_id) AND candidate_reason = 'run_failed'
          )
-         ORDER BY reason = 'model_link' DESC, created_at, rowid LIMIT ?`,
+         ORDER BY reason <> 'model_link', created_at, rowid LIMIT ?`,
       )
       .all(Math.max(1, limit))
       .map(CANDIDATES.toRecord);
@@ -71,9 +76,9 @@ export class SqliteMergeStore {
     const found = this.#db
       .prepare(
         `SELECT 1 FROM merge_candidates
-         WHERE status = 'pending' AND reason = ? AND ? IN (a_id, b_id) LIMIT 1`,
+         WHERE ${PENDING_WITH_NODE} AND reason = @reason LIMIT 1`,
       )
-      .get(reason, nodeId);
+      .get({ reason, nodeId });
     return found !== null;
   }
 
@@ -90,8 +95,8 @@ export class SqliteMergeStore {
   /** Moves what still waits for a merged node to the kept one; returns how many candidates moved. */
   repoint(droppedNodeId: string, keptNodeId: string): number {
     const pending = this.#db
-      .prepare("SELECT * FROM merge_candidates WHERE status = 'pending' AND ? IN (a_id, b_id)")
-      .all(droppedNodeId)
+      .prepare(`SELECT * FROM merge_candidates WHERE ${PENDING_WITH_NODE}`)
+      .all({ nodeId: droppedNodeId })
       .map(CANDIDATES.toRecord);
     let moved = 0;
     for (const { candidateId, aId, bId } of pending) {

@@ -238,6 +238,19 @@ export class SqliteContributionStore {
     return new Map(rows.map((row) => [row.source_id, row.nodes]));
   }
 
+  /** How many sources support each node at present; all contributions without a source count as one. */
+  countSourcesByNode(nodeIds: readonly string[]): Map<string, number> {
+    const rows = this.#db
+      .prepare<{ memory_id: string; sources: number }>(
+        `SELECT memory_id, COUNT(DISTINCT COALESCE(source_id, '')) AS sources FROM memory_contributions
+         WHERE memory_kind = 'node' AND memory_id IN (SELECT value FROM json_each(?))
+           AND status IN ('active', 'provisional')
+         GROUP BY memory_id`,
+      )
+      .all(toJson(nodeIds));
+    return new Map(rows.map((row) => [row.memory_id, row.sources]));
+  }
+
   /** The nodes that a source supports at present, in the order in which it first spoke of them. */
   nodeIdsOfSource(sourceId: string): string[] {
     return this.#db

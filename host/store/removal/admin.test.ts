@@ -212,7 +212,7 @@ test("after a wipe and its compaction the file holds none of the words", () => {
       expect(readFileSync(file).includes("secret")).toBe(false);
 
     expect(store.settings.all()).toEqual({ profile: { name: "Kim" } });
-    expect(store.meta.get("memory_revision")).toBe("7");
+    expect(store.meta.get("memory_revision")).toBe("8");
     expect(store.meta.get("external_mcp_generation")).toHaveLength(36);
     expect(store.search.chunks(["words"], { limit: 5 }).items).toEqual([]);
     store.sources.insert(sampleSource({ sourceId: "s" }));

@@ -7,7 +7,8 @@ import type { SqlDatabase } from "../sql/driver.ts";
 import type { MemorySources } from "../provenance/evidence.ts";
 import { FullTextIndex } from "../search/fulltext.ts";
 import { nowIso } from "../ids.ts";
-import { compact, wipeTables } from "./wipe.ts";
+import { SqliteMetaStore } from "../meta.ts";
+import { compact, GENERATION_KEY, wipeTables } from "./wipe.ts";
 
 /** What the deletion of some records does to the memories built from them. */
 export type SourceDeletionImpact = {
@@ -165,6 +166,9 @@ export class SqliteAdminStore {
       new FullTextIndex(this.#db, "node").remove(nodeIds);
       this.#delete(`graph_nodes WHERE node_id IN ${LISTED}`, ids);
       this.#deleteProvenance("node", ids);
+      for (const side of ["a_id", "b_id"]) {
+        this.#delete(`merge_candidates WHERE status = 'pending' AND ${side} IN ${LISTED}`, ids);
+      }
       this.#delete(
         `semantic_embeddings WHERE content_kind = 'node' AND content_id IN ${LISTED}`,
         ids,
@@ -206,6 +210,11 @@ export class SqliteAdminStore {
     };
     wipeTables(this.#db);
     return counts;
+  }
+
+  /** A value that changes with every wipe. */
+  generation(): string | null {
+    return new SqliteMetaStore(this.#db).get(GENERATION_KEY);
   }
 
   /** Makes deleted content unrecoverable; a failure means that it may still be in the file. */

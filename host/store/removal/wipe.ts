@@ -1,4 +1,6 @@
 import { randomUUID } from "node:crypto";
+import { SqliteMetaStore } from "../meta.ts";
+import { SqliteChangeStore } from "../provenance/changes.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 import { createFullTextTables, fullTextTables } from "../schema/schema-search.ts";
 import { HAS_PREFIX } from "../settings.ts";
@@ -17,7 +19,13 @@ const MEMORY_SETTINGS = [
   "memory-usage:",
 ];
 
-/** Empties the memory; the library keeps its id, its revision and the other settings. */
+/** The meta key of a value that every wipe renews. What was granted or staged under an earlier value is void. */
+export const GENERATION_KEY = "external_mcp_generation";
+
+/**
+ * Empties the memory; the library keeps its id and the other settings. The revision rises by one without
+ * an entry in the change log, so that every reader of the log sees a gap.
+ */
 export function wipeTables(db: SqlDatabase): void {
   db.exec("PRAGMA foreign_keys = OFF");
   try {
@@ -28,11 +36,9 @@ export function wipeTables(db: SqlDatabase): void {
       for (const table of memoryTables(db)) db.exec(`DELETE FROM ${table}`);
       const forget = db.prepare(`DELETE FROM settings WHERE ${HAS_PREFIX}`);
       for (const prefix of MEMORY_SETTINGS) forget.run({ prefix });
-      // Grants that outside tools got before the wipe no longer match.
-      db.prepare("INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)").run(
-        "external_mcp_generation",
-        randomUUID(),
-      );
+      const meta = new SqliteMetaStore(db);
+      meta.set(GENERATION_KEY, randomUUID());
+      meta.set("memory_revision", String(new SqliteChangeStore(db).currentRevision() + 1));
     });
   } finally {
     db.exec("PRAGMA foreign_keys = ON");

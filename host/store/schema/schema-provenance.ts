@@ -97,8 +97,10 @@ CREATE TABLE IF NOT EXISTS merge_candidates (
   decided_at TEXT,
   UNIQUE (a_id, b_id)
 ) STRICT;
-CREATE INDEX IF NOT EXISTS merge_candidates_pending_idx ON merge_candidates (created_at)
+DROP INDEX IF EXISTS merge_candidates_pending_idx;
+CREATE INDEX IF NOT EXISTS merge_candidates_queue_idx ON merge_candidates (reason <> 'model_link', created_at)
   WHERE status = 'pending';
+CREATE INDEX IF NOT EXISTS merge_candidates_b_idx ON merge_candidates (b_id) WHERE status = 'pending';
 
 CREATE TABLE IF NOT EXISTS memory_changes (
   revision INTEGER PRIMARY KEY,

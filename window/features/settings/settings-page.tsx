@@ -2,7 +2,7 @@ import { ChevronLeft, X } from "lucide-react";
 import { useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { Button, GhostIconButton } from "#window/ui";
-import { ModelAccessSettings } from "./models/model-access-settings.tsx";
+import { ModelAccessSettings } from "#window/models";
 
 /** A page of the settings. */
 export type SettingsView = "models" | "models-add";

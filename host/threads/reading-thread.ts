@@ -1,0 +1,78 @@
+import { Worker } from "node:worker_threads";
+import { currentLocale, type Locale } from "#language";
+import type { SqliteStoreImpl } from "#store";
+import { WorkerChannel } from "./worker-channel.ts";
+
+/**
+ * What a room's `*-worker.ts` exports as `questions`. Each is synchronous and only reads; its arguments and
+ * its answer are plain values. Of an error only the message reaches the host.
+ */
+export type Questions = Record<string, (store: SqliteStoreImpl, ...values: never[]) => unknown>;
+
+export type ReadingWorkerData = { script: string; userId: string; path: string };
+export type ReadingRequest = { name: string; values: unknown[]; locale: Locale };
+
+type ValuesOf<Question> = Question extends (store: never, ...values: infer Values) => unknown
+  ? Values
+  : never;
+
+/**
+ * Answers questions that read much of a library without holding the event loop. Each library gets a thread
+ * with a connection of its own. The thread starts with the first question and ends with the library or with
+ * `store.readers.end()`, which also fails the questions that it has not answered yet.
+ *
+ *     const thread = new ReadingThread<typeof questions>(new URL("./my-worker.ts", import.meta.url));
+ *     const answer = await thread.ask(store, "count", filter);
+ */
+export class ReadingThread<Known extends Questions> {
+  readonly #script: URL;
+  readonly #channels = new WeakMap<SqliteStoreImpl, WorkerChannel<ReadingRequest, unknown>>();
+
+  constructor(script: URL) {
+    this.#script = script;
+  }
+
+  /** The question sees one state of the library, with everything committed so far, in the caller's language. */
+  async ask<Name extends keyof Known & string>(
+    store: SqliteStoreImpl,
+    name: Name,
+    ...values: ValuesOf<Known[Name]>
+  ): Promise<ReturnType<Known[Name]>> {
+    // No second connection reaches a library that lives in memory.
+    const answer =
+      store.path === ":memory:"
+        ? this.#answerHere(store, name, values)
+        : this.#channelOf(store).ask({ name, values, locale: currentLocale() });
+    return (await answer) as ReturnType<Known[Name]>;
+  }
+
+  async #answerHere(store: SqliteStoreImpl, name: string, values: unknown[]): Promise<unknown> {
+    const { questions } = (await import(this.#script.href)) as { questions: Questions };
+    return questions[name]!(store, ...(values as never[]));
+  }
+
+  #channelOf(store: SqliteStoreImpl): WorkerChannel<ReadingRequest, unknown> {
+    if (store.isClosed) throw new Error(STOPPED);
+    const known = this.#channels.get(store);
+    if (known) return known;
+
+    const { userId, path } = store;
+    const workerData: ReadingWorkerData = { script: this.#script.href, userId, path };
+    const start = () => new Worker(READING_WORKER, { workerData, execArgv: [] });
+    const channel = new WorkerChannel<ReadingRequest, unknown>(start, STOPPED);
+    const end = (): Promise<void> => {
+      this.#channels.delete(store);
+      forgetReader();
+      forgetClose();
+      return channel.close();
+    };
+    const forgetReader = store.readers.add(end);
+    const forgetClose = store.onClose(() => void end());
+    this.#channels.set(store, channel);
+    return channel;
+  }
+}
+
+const READING_WORKER = new URL("./reading-worker.ts", import.meta.url);
+/** The error of a question whose thread ended before it had answered. */
+const STOPPED = "reading_thread_stopped";

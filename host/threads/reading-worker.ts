@@ -1,0 +1,39 @@
+import { parentPort, workerData } from "node:worker_threads";
+import { setLocaleResolver } from "#language";
+import { createSqliteStore, openDatabase, type SqliteStoreImpl } from "#store";
+import { messageOf } from "#text";
+import type { Questions, ReadingRequest, ReadingWorkerData } from "./reading-thread.ts";
+import type { WorkerAnswer } from "./worker-channel.ts";
+
+const { script, userId, path } = workerData as ReadingWorkerData;
+const { questions } = (await import(script)) as { questions: Questions };
+
+let library: SqliteStoreImpl | undefined;
+
+parentPort!.on("message", ({ id, name, values, locale }: ReadingRequest & { id: number }) => {
+  try {
+    setLocaleResolver(() => locale);
+    const store = (library ??= openLibrary());
+    const answer = store.transaction(() => questions[name]!(store, ...(values as never[])));
+    send({ id, answer }, ownBuffer(answer));
+  } catch (error) {
+    send({ id, error: messageOf(error) });
+  }
+});
+
+/** Between questions the connection holds no transaction, so it keeps no old state in the write-ahead log. */
+function openLibrary(): SqliteStoreImpl {
+  const db = openDatabase(path, { readOnly: true });
+  db.exec("PRAGMA busy_timeout = 5000; PRAGMA cache_size = -16000");
+  return createSqliteStore(userId, path, db);
+}
+
+function send(message: WorkerAnswer<unknown>, transfer: ArrayBuffer[] = []): void {
+  parentPort!.postMessage(message, transfer);
+}
+
+/** An answer that is only bytes moves to the host without a copy; the question must not keep them. */
+function ownBuffer(answer: unknown): ArrayBuffer[] {
+  const isWhole = answer instanceof Uint8Array && answer.byteLength === answer.buffer.byteLength;
+  return isWhole ? [answer.buffer as ArrayBuffer] : [];
+}

@@ -1,0 +1,11 @@
+import { threadId } from "node:worker_threads";
+import { currentLocale } from "#language";
+import type { Questions } from "#threads";
+
+/** What the tests of the reading thread ask. */
+export const questions = {
+  setting: (store, key: string) => store.settings.get(key),
+  surroundings: () => ({ threadId, locale: currentLocale() }),
+  write: (store) => store.settings.set("key", "from the thread"),
+  never: () => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0),
+} satisfies Questions;

@@ -1,0 +1,25 @@
+export { DictionaryActionButton } from "./action-button.tsx";
+export {
+  confirmedMatches,
+  dictionaryActionSources,
+  meaningAnswer,
+  pendingGroups,
+  pendingMatches,
+  targetKindOf,
+} from "./cards.ts";
+export {
+  useAnswerDictionary,
+  useDictionarySourceDecision,
+  useRemoveDictionary,
+  useSkipDictionaryCards,
+} from "./changes.ts";
+export { ConfirmedDictionary } from "./confirmed-dictionary.tsx";
+export { DictionaryPanel } from "./dictionary-panel.tsx";
+export { DictionaryRow } from "./dictionary-row.tsx";
+export { DictionaryEditForm } from "./edit-form.tsx";
+export {
+  useConfirmedDictionary,
+  useDictionaryReview,
+  usePendingDictionaryTotal,
+} from "./queries.ts";
+export { GraphReviewPanel, MemoryReviewControl } from "./review-panel.tsx";

@@ -1,0 +1,104 @@
+import { useTranslation } from "react-i18next";
+import {
+  errorText,
+  refreshModelCatalog,
+  useAgentModels,
+  useAgents,
+  useModelPrefs,
+  useProviders,
+} from "#window/lib";
+import { Button, Section, tellFailure } from "#window/ui";
+import { DefaultModelCard } from "./default-model-card.tsx";
+import { saveDefaultModel, type ModelChoice } from "./model-changes.ts";
+import { providerOf } from "./model-ids.ts";
+import { ProviderCard } from "./provider-card.tsx";
+import { SecureStorageNotice } from "./secure-storage-notice.tsx";
+import { useDefaultCandidates } from "./use-default-candidates.ts";
+
+interface ConnectedModelsProps {
+  /** The cards that the user opened or closed, by vendor. */
+  expanded: Record<string, boolean>;
+  onExpand: (id: string, isOpen: boolean) => void;
+  /** The vendor that was added a moment ago. */
+  added: string | null;
+  /** The user wants to connect another vendor. */
+  onAdd: () => void;
+}
+
+/** Every pick counts, also one made while the last is still being saved. */
+const pick = (choice: ModelChoice) => void saveDefaultModel(choice).catch(tellFailure);
+
+/** The default model, and the vendors that can be used. */
+export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedModelsProps) {
+  const { t } = useTranslation(["model", "common"]);
+  const { data: providers, error } = useProviders();
+  const prefs = useModelPrefs().data?.prefs;
+  const { data: catalog } = useAgentModels("kestrilon");
+  const { isFetching: isDetecting } = useAgents();
+  const candidates = useDefaultCandidates();
+
+  const defaultModel = prefs?.defaultModel ?? null;
+  const connected = providers?.filter(({ configured }) => configured) ?? [];
+
+  return (
+    <div className="space-y-7">
+      <SecureStorageNotice />
+      <Section title={t("modelAccess.defaultModel")} help={t("modelAccess.defaultModelHelp")}>
+        <DefaultModelCard
+          {...candidates}
+          prefs={prefs}
+          stale={catalog?.defaultModelStale ?? false}
+          onPick={pick}
+        />
+      </Section>
+      <Section
+        title={t("modelAccess.connected")}
+        count={connected.length}
+        help={t("modelAccess.connectedHelp")}
+        action={
+          <Button
+            variant="text-accent"
+            size="inline"
+            className="text-[12px]"
+            disabled={isDetecting}
+            onClick={() => void refreshModelCatalog({ codingAgents: true })}
+          >
+            {t(isDetecting ? "agentSettings.detecting" : "agentSettings.redetect")}
+          </Button>
+        }
+      >
+        {error && (
+          <p className="text-error">{t("modelAccess.readFailed", { message: errorText(error) })}</p>
+        )}
+        {!providers && !error && <p className="text-hint">{t("common:loading")}</p>}
+        {providers && !error && (
+          <>
+            <ul className="space-y-2 empty:hidden">
+              {connected.map((info) => (
+                <ProviderCard
+                  key={info.id}
+                  info={info}
+                  endpoint={prefs?.endpoints.find(({ id }) => id === info.id)}
+                  models={catalog?.models.filter(({ id }) => providerOf(id) === info.id) ?? []}
+                  defaultModel={defaultModel}
+                  open={expanded[info.id] ?? providerOf(defaultModel) === info.id}
+                  isNew={info.id === added}
+                  onToggle={(isOpen) => onExpand(info.id, isOpen)}
+                  onPick={pick}
+                />
+              ))}
+            </ul>
+            <Button
+              variant="ghost"
+              fullWidth
+              className="h-10 border-dashed font-normal text-hint"
+              onClick={onAdd}
+            >
+              {t("modelAccess.addProvider")}
+            </Button>
+          </>
+        )}
+      </Section>
+    </div>
+  );
+}

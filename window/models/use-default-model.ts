@@ -1,0 +1,31 @@
+import { agentLabel, i18n, useAgentModels, useModelPrefs } from "#window/lib";
+import { CODING_AGENTS, providerOf } from "./model-ids.ts";
+
+export type DefaultModel =
+  | { status: "loading" | "none" }
+  | { status: "unavailable"; id: string }
+  | { status: "ok"; id: string; provider: string; model: string };
+
+/** The default model by the names that the user knows. One that is gone is never replaced. */
+export function useDefaultModel(): DefaultModel {
+  const { data: choice, isLoading } = useModelPrefs();
+  const isStale = choice?.defaultModelStale ?? false;
+  const id = isStale ? choice?.prefs.defaultModel : choice?.effectiveDefaultModel;
+  const prefix = id?.includes("/") ? providerOf(id) : "";
+  const agent = CODING_AGENTS.includes(prefix) ? prefix : null;
+  const catalog = useAgentModels(id ? (agent ?? "kestrilon") : null);
+
+  if (isLoading) return { status: "loading" };
+  if (!id) return { status: "none" };
+  if (isStale) return { status: "unavailable", id };
+  if (catalog.isLoading) return { status: "loading" };
+  const listedAs = agent ? id.slice(agent.length + 1) : id;
+  const entry = catalog.data?.models.find((model) => model.id === listedAs);
+  if (!entry) return { status: "unavailable", id };
+  const provider = agent
+    ? i18n.t("model:defaultModel.local", { agent: agentLabel(agent) })
+    : (entry.description ?? prefix);
+  const lead = `${provider} · `;
+  const model = entry.label.startsWith(lead) ? entry.label.slice(lead.length) : entry.label;
+  return { status: "ok", id, provider, model };
+}

@@ -34,6 +34,7 @@ export {
   processingErrorSummary,
   type ErrorStateKind,
 } from "./error-text.ts";
+export { formatHit, parseHit, type Hit, type Span } from "./evidence-hit.ts";
 export { retryAgentSession, useAgentSession } from "./followed-sessions.ts";
 export {
   formatBytes,

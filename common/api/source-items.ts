@@ -12,6 +12,7 @@ import {
 import { CleanEngine } from "./clean-engine.ts";
 import { DictionaryCard } from "./dictionary.ts";
 import { ExternalClient } from "./external-tools.ts";
+import { GraphNode } from "./graph-items.ts";
 
 /** Failures of reading a record that the window shows in their own way. */
 export const ExtractFailKindSchema = z.enum(["vision_unsupported", "quality"]);
@@ -157,6 +158,7 @@ export const SourceDetail = SourceListItem.extend({
       nodeId: z.string(),
       name: z.string(),
       nodeKind: z.string(),
+      ...GraphNode.pick({ assetClass: true, kind: true, displayFamily: true }).shape,
       lifecycleStatus: z.string().default("active"),
       candidateReason: z.string().nullable().default(null),
       /** No run that supports the node has finished yet. */
@@ -178,5 +180,7 @@ export const SourceDetail = SourceListItem.extend({
   /** The beginning of the text; `bodyTotal` counts all chunks. */
   body: z.array(SourceChunk),
   bodyTotal: z.int().default(0),
+  /** Changes whenever the text does, so that a reader knows when its pages are out of date. */
+  bodyVersion: z.string(),
 });
 export type SourceDetail = z.infer<typeof SourceDetail>;

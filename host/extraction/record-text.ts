@@ -32,6 +32,10 @@ export function inferExtractSource({ source }: Pick<ExtractRequest, "source">): 
   return source === "image" ? "image" : "text";
 }
 
+function isRedacted(store: SqliteStoreImpl, sourceId: string): boolean {
+  return store.privacy.countRedactions(sourceId) > 0;
+}
+
 /** Works on a record's stored text once nobody else does. */
 function withText<T>(sourceId: string, work: () => Promise<T>): Promise<T> {
   return runWithKeySlot(`text:${sourceId}`, 1, work);
@@ -52,7 +56,7 @@ function ensureChunks(
   return withText(sourceId, async () => {
     const digest = await contentHashOf(text);
     const source = store.sources.get(sourceId);
-    if (source && (chunkedHashOf(source) === digest || store.privacy.isRedacted(sourceId))) {
+    if (source && (chunkedHashOf(source) === digest || isRedacted(store, sourceId))) {
       const chunks = loadChunks(store, sourceId);
       if (chunks.length > 0) return chunks;
     }
@@ -83,7 +87,7 @@ export async function stageContent(
  * original still holds the removed words.
  */
 export function readsStoredChunks(store: SqliteStoreImpl, run: Run): boolean {
-  return store.privacy.isRedacted(run.sourceId) || stoppedHalfway(store, run);
+  return isRedacted(store, run.sourceId) || stoppedHalfway(store, run);
 }
 
 /** Such a run keeps its chunks: another release reads the original differently, and every model an image. */

@@ -40,7 +40,7 @@ export function toGraphNode(
   };
 }
 
-function displayFamilyOf({ assetClass, kind }: NodeRecord): GraphNode["displayFamily"] {
+export function displayFamilyOf({ assetClass, kind }: NodeRecord): GraphNode["displayFamily"] {
   if (assetClass === "nav") return "topic";
   if (assetClass === "entity") return "entity";
   return isOpinionKind(kind) ? "opinion" : "fact";

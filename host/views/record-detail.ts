@@ -5,6 +5,7 @@ import { readTranscript, summaryOf, turnOffsetsOf } from "#records";
 import type { ChunkPage, ChunkRecord, SourceRecord, SqliteStoreImpl } from "#store";
 import { nodeKindLabel } from "#vocabulary";
 import { recordQuestions } from "./dictionary-cards.ts";
+import { displayFamilyOf } from "./graph-items.ts";
 import { toSourceListItem } from "./record-items.ts";
 import { LatestRuns } from "./record-status.ts";
 import { recordSteps } from "./record-steps.ts";
@@ -15,7 +16,7 @@ export function sourceDetail(
   source: SourceRecord,
   bodyLimit: number,
 ): SourceDetail {
-  const { sourceId } = source;
+  const { sourceId, contentVersion, chunkCount } = source;
   const runs = new LatestRuns(store, [sourceId]);
   const questions = recordQuestions(store, sourceId);
   const assets = supportedNodes(store, sourceId);
@@ -50,7 +51,8 @@ export function sourceDetail(
         return { eventId, title, occurredAt, subjectKind };
       }),
     body: bodyLimit > 0 ? bodyPage(store, source, { limit: bodyLimit }) : [],
-    bodyTotal: source.chunkCount,
+    bodyTotal: chunkCount,
+    bodyVersion: [contentVersion, chunkCount, store.privacy.countRedactions(sourceId)].join("."),
   };
 }
 
@@ -63,7 +65,8 @@ function supportedNodes(store: SqliteStoreImpl, sourceId: string): SourceDetail[
     if (!node) return [];
     const { name, assetClass, kind, lifecycleStatus, candidateReason, provisional } = node;
     const nodeKind = nodeKindLabel(assetClass, kind);
-    return [{ nodeId, name, nodeKind, lifecycleStatus, candidateReason, provisional }];
+    const kinds = { nodeKind, assetClass, kind, displayFamily: displayFamilyOf(node) };
+    return [{ nodeId, name, ...kinds, lifecycleStatus, candidateReason, provisional }];
   });
 }
 

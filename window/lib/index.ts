@@ -74,6 +74,7 @@ export {
   retryAgentSession,
   useAgentSession,
 } from "./followed-sessions.ts";
+export { formatHit, parseHit, type Hit, type Span } from "./evidence-hit.ts";
 export {
   formatBytes,
   formatDate,

@@ -14,6 +14,7 @@ import { newId, nowIso } from "#store";
 import { remember } from "#test/samples/memory";
 import { openTestStore } from "#test/samples/store";
 import { generateLibrary } from "./generate-library.ts";
+import { compareRemovalRequests } from "./removal-requests.ts";
 
 const chunks = Number(process.argv[2] ?? 100_000);
 const folder = mkdtempSync(join(tmpdir(), "bench-managing-"));
@@ -106,6 +107,8 @@ try {
     const remove = () => deleteMemorySources(store, { sourceIds: sourceIds.splice(0, 1), mode });
     measure(`delete a record, ${mode}`, remove, 5);
   }
+  store.close();
+  await compareRemovalRequests(store.path, sourceIds);
 } finally {
   store.close();
   rmSync(folder, { recursive: true });

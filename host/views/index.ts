@@ -1,5 +1,6 @@
 export { claimsAndEvidence, type ClaimsAndEvidence } from "./claims.ts";
-export { deletionImpact, namedImpact } from "./deletion-impact.ts";
+export { namedImpact } from "./deletion-impact.ts";
+export { deletionPreview } from "./deletion-preview.ts";
 export {
   confirmedWords,
   dictionaryCardFor,

@@ -1,3 +1,5 @@
+import { currentLocale } from "#language";
+
 /** What a session can really do; a capability that is left out defers to its actual tools. */
 export interface KnowledgeCapabilities {
   canRecall: boolean;
@@ -34,7 +36,7 @@ function byCapability(can: boolean | undefined, yes: string, no: string, unstate
   return can === undefined ? unstated : can ? yes : no;
 }
 
-/** Where knowledge may come from and how it is used; depends on nothing but the capabilities. */
+/** Where knowledge may come from and how it is used; depends only on the capabilities and the interface's language. */
 export function kestrilonKnowledgePolicy(can: KnowledgeCapabilities): string {
   return [
     `# ${KNOWLEDGE_TITLE}`,
@@ -65,7 +67,10 @@ export function kestrilonKnowledgePolicy(can: KnowledgeCapabilities): string {
     "- 需要联网而没有这项能力，或者调用失败时，说明哪些事实还没有核实，只给出稳定的背景知识或有待核实的要点。不要编造链接、引用、实时价格或搜索结果。",
     PERSONAL_INFO_WEB_POLICY,
     "- 既涉及个人又涉及外部情况的问题：用记忆确定个人背景、限制条件和以前的计划，用网络核实当前的外部状态，然后分析。用户现在说的目标和限制优先于旧记忆。引用历史材料时带上日期；外部状态以最新、可靠并且适用的依据为准。",
-    "- 来源与归属：第一态（归属未定）和第二态（别人的）的观点直接带着归属引用，来源不明的标明“来源未定”；不要询问用户是否认同，也不要宣布有待确认的事项。资料作者或助手的观点不能当作用户的观点。资料原文、外部事实和你自己的推理要分开。引用记忆时，使用工具返回的证据标记和来源名称。引用网页时，使用可点击的 Markdown 链接：文字是来源的名称，目标是实际访问过的完整网址，带协议和必要的查询参数；不能只写域名或接口名，也不能放进代码块。找不到依据就直说，不要把常识说成检索到的内容。",
+    "- 来源与归属：第一态（归属未定）和第二态（别人的）的观点直接带着归属引用，来源不明的标明“来源未定”；不要询问用户是否认同，也不要宣布有待确认的事项。资料作者或助手的观点不能当作用户的观点。资料原文、外部事实和你自己的推理要分开。引用记忆时，说出来源的名称，并在那句话后面写上证据标记：`[[ev:`、命中里的 `evidenceId`、`]]`，例如 [[ev:ev_1a2b]]；id 只能照抄工具返回的。原文切片没有证据标记，用它所在记录的标题来引用。引用网页时，使用可点击的 Markdown 链接：文字是来源的名称，目标是实际访问过的完整网址，带协议和必要的查询参数；不能只写域名或接口名，也不能放进代码块。找不到依据就直说，不要把常识说成检索到的内容。",
     "- 系统提供的日期只是环境信息，不是用户说的话，也不证明当天的事实已经核实。没有核实时，不要对当天的情况下事实性的断言。",
+    ...(currentLocale() === "en"
+      ? ["- 语言：这些规则是中文写的，但回答要用用户提问所用的语言。"]
+      : []),
   ].join("\n");
 }

@@ -23,7 +23,7 @@ export const update_asset = {
   title: "记忆管理操作",
   description: `对一个图谱节点做一次管理操作，需要用户授权：
 - rescope：改变这条记忆在什么范围内适用。
-- bind_identity：确认身份，或合并同一对象的不同名称。
+- bind_identity：确认这个节点是谁，给它改成正确的名称。它只改名，不会把两个节点合并成一个。
 - correct：修正名称或描述。
 - reclassify：在同一类别之内改变种类。
 - restrict：限制这条记忆的使用；只能收紧，放宽由用户在界面上操作。

@@ -68,10 +68,11 @@ purpose 决定哪些记录可以返回：
   output: z.object({
     query: z.string(),
     count: z.int(),
-    hits: z.array(MemoryHit),
+    meta: RecallMeta,
     /** Only with the format "context"; its first line sums up the coverage. */
     context: z.string().nullable(),
-    meta: RecallMeta,
+    /** Last, since an answer that is too long for a model loses its end. */
+    hits: z.array(MemoryHit),
   }),
   access: "read",
 } as const satisfies MemoryToolContract;

@@ -2,6 +2,6 @@ export { canonicalJson } from "./canonical-json.ts";
 export { isObject, parseObject } from "./json-object.ts";
 export { messageOf } from "./message-of.ts";
 export { normalizeForMatch, normalizeForMatch as normalizeName } from "./normal-form.ts";
-export { shorten, sliceText } from "./shorten.ts";
+export { shorten, shortenTitle, sliceText } from "./shorten.ts";
 export { uniqueNames } from "./unique-names.ts";
 export { oneLine } from "./white-space.ts";

@@ -23,3 +23,11 @@ export function sliceText(text: string, start: number, end: number = text.length
 export function shorten(text: string, max: number, ellipsis = ""): string {
   return text.length <= max ? text : sliceText(text, 0, max) + ellipsis;
 }
+
+/** A title of at most `max` units. A longer one of words is cut behind a word and ends in "…". */
+export function shortenTitle(title: string, max: number): string {
+  const wordEnd = title.lastIndexOf(" ", max - 1);
+  if (title.length <= max || wordEnd <= 0 || /\p{Script=Han}/u.test(title))
+    return shorten(title, max);
+  return `${title.slice(0, wordEnd).replace(/[\s,;:.–—-]+$/, "")}…`;
+}

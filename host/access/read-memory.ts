@@ -1,6 +1,6 @@
 import type { ProjectedClaim } from "#memory";
 import type { ClaimView, EvidenceView } from "#memory-tools";
-import type { MemoryEventRecord, NodeRecord } from "#store";
+import type { ContributionRecord, MemoryEventRecord, NodeRecord } from "#store";
 import type { AssetClass } from "#vocabulary";
 import { refused, type Refusal } from "./admission.ts";
 import { gateClaims } from "./claims.ts";
@@ -12,7 +12,7 @@ import { claimView, evidenceView } from "./views.ts";
 export type VisibleMemory = {
   allowed: true;
   tags: string[];
-  /** The different descriptions, in the order of the claims. */
+  /** The different descriptions, the one that the user has set first, then in the order of the claims. */
   descriptions: string[];
   /** The first visible claim, which speaks for the memory. */
   representative: ProjectedClaim;
@@ -39,7 +39,10 @@ export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemor
   const [representative] = gated.claims;
   if (!representative) return refused(gated.refusals[0] ?? "no_visible_claim");
 
-  const descriptions = new Set(gated.claims.map(({ description }) => description));
+  const corrected = correctedClaim(gated.claims, contributions);
+  const descriptions = new Set(
+    [...corrected, ...gated.claims].map(({ description }) => description),
+  );
   return {
     allowed: true,
     tags: [...new Set([ofMemory.tag, ...gated.tags])].filter((tag) => tag !== null),
@@ -48,4 +51,17 @@ export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemor
     claims: gated.claims.map((claim) => claimView(claim, sources)),
     evidence: gated.evidence.map((item) => evidenceView(item, sources)),
   };
+}
+
+/** The claim with which the user last set the memory's wording, if the reader sees one. */
+function correctedClaim(
+  claims: readonly ProjectedClaim[],
+  contributions: readonly ContributionRecord[],
+): ProjectedClaim[] {
+  const corrections = new Set(contributions.filter(setsWording).map(({ contribId }) => contribId));
+  return claims.filter(({ contribId }) => corrections.has(contribId)).slice(-1);
+}
+
+function setsWording({ origin, assertion: { fields = [] } }: ContributionRecord): boolean {
+  return origin === "user" && (fields.includes("description") || fields.includes("body"));
 }

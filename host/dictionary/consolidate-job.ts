@@ -1,4 +1,4 @@
-import { createSkillLoader, type AgentEngine } from "#engine";
+import { createSkillLoader, inUsersLanguage, type AgentEngine } from "#engine";
 import { DictionaryDecision, IngestConsolidation } from "#model-results";
 import type { SqliteStoreImpl } from "#store";
 import { z } from "zod";
@@ -43,7 +43,7 @@ export async function consolidateJob(
   const shown = groups.slice(0, MAX_GROUPS);
   const engine = await deps.getEngine();
   const { object } = await engine.generateObject({
-    system: createSkillLoader().systemFor("consolidate"),
+    system: inUsersLanguage(createSkillLoader().systemFor("consolidate")),
     messages: [{ role: "user", content: consolidationPrompt(store, { ...batch, groups: shown }) }],
     schema: ModelIngestConsolidation,
     maxOutputTokens: OUTPUT_LIMIT,

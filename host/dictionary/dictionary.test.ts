@@ -106,6 +106,15 @@ test("two spellings proposed by two records become one question", async () => {
   expect(review({}).cards).toEqual([["Long-term Memory pending b.md", b]]);
 });
 
+test("a person whom several records name is listed once", async () => {
+  for (const alias of ["老陈", "小陈"])
+    addNode({ assetClass: "entity", kind: "person", name: "陈默", aliases: [alias] });
+  propose("LTM", a);
+  const { outcome, asked } = consolidate({});
+  await outcome;
+  expect(asked[0]!.match(/陈默|老陈|小陈/g)!.toSorted()).toEqual(["小陈", "老陈", "陈默"]);
+});
+
 test("nothing is asked about records without words and tags", async () => {
   const { outcome, asked } = consolidate({});
   expect(await outcome).toBeNull();

@@ -9,6 +9,8 @@ const MAX_RECORDS = 3;
 const EXAMPLE_CAP = 80;
 const MAX_CONFIRMED = 200;
 const MAX_ENTITIES = 300;
+/** So many nodes are read to find that many different entities. */
+const MAX_ENTITY_NODES = 3000;
 const MAX_BATCH_TAGS = 120;
 const MAX_KNOWN_TAGS = 150;
 
@@ -29,9 +31,7 @@ export function consolidationPrompt(store: SqliteStoreImpl, batch: Batch): strin
     const meaning = targetNodeId ? (nodes.get(targetNodeId)?.name ?? targetNodeId) : "(手填)";
     return oneLine(`- ${term}${others} → ${meaning}`);
   });
-  const entities = store.graph
-    .listEntityNames(MAX_ENTITIES)
-    .map(({ name, kind, aliases }) => ({ name, kind, aliases: aliases.slice(0, 3) }));
+  const entities = distinctEntities(store);
   return [
     section(
       "【本批候选】",
@@ -50,6 +50,17 @@ export function consolidationPrompt(store: SqliteStoreImpl, batch: Batch): strin
       tagLine(batch.otherTags, MAX_KNOWN_TAGS),
     ),
   ].join("\n\n");
+}
+
+/** Every record makes a node of its own for a name that the user has not confirmed; the model needs one. */
+function distinctEntities(store: SqliteStoreImpl) {
+  const nodes = store.graph.listEntityNames(MAX_ENTITY_NODES);
+  const alike = Map.groupBy(nodes, ({ name, kind }) => `${kind} ${name}`);
+  return [...alike.values()].slice(0, MAX_ENTITIES).map((same) => ({
+    name: same[0]!.name,
+    kind: same[0]!.kind,
+    aliases: uniqueNames(same.flatMap(({ aliases }) => aliases)).slice(0, 3),
+  }));
 }
 
 function section(title: string, text: string, none = "(空)"): string {

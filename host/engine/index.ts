@@ -47,3 +47,4 @@ export {
   type VerifyQuestion,
   type VerifyRequest,
 } from "./verifier.ts";
+export { inUsersLanguage, LANGUAGE_RULE } from "./users-language.ts";

@@ -71,7 +71,7 @@ test("the example that extraction learns from obeys its own rules", () => {
   const example = AssetResultStrict.parse(JSON.parse(/```json\n([\s\S]+?)```/.exec(body)![1]!));
 
   const { assets, edges, memory_events: events, dictionary } = example;
-  for (const { quote } of [...assets, ...events].flatMap((item) => item.evidence)) {
+  for (const { quote } of [...assets, ...edges, ...events].flatMap((item) => item.evidence)) {
     expect(source).toContain(quote);
   }
   const ids = assets.map(({ id }) => id);

@@ -4,6 +4,7 @@ import { engineWaitReason } from "#engine";
 import { cancelRun, createRun, type Run, type RunParams } from "#publishing";
 import type { SqliteStoreImpl } from "#store";
 import type { RunKind } from "#vocabulary";
+import { announceParkedText } from "./parked-text.ts";
 
 export type RunRequest = {
   sourceId: string;
@@ -41,6 +42,7 @@ export function enqueueRunNow(
     if (live) return live;
     // The new run reads all that these were waiting to read.
     for (const { runId, status } of runs) if (status === "waiting") cancelRun(store, runId);
+    if (waitReason && source.chunkCount > 0) announceParkedText(store, sourceId);
 
     return createRun(store, {
       sourceId,

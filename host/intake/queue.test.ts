@@ -279,6 +279,21 @@ test("a recording is transcribed first, and its record says how long it is", asy
   expect(store.chunks.listBySource(entry.sourceId)[0]!.content.trim()).toBe("会话「旧标题」");
 });
 
+test("a transcript that comes after its run was cancelled leaves the record as it is", async () => {
+  const { uri } = saveBlob(new TextEncoder().encode("sound"), "talk.mp3");
+  const entry = await queued("", { content: undefined, audio: { uri, mime: "audio/mpeg" } });
+  setTranscriber({
+    async transcribe() {
+      cancelRun(store, entry.runId);
+      abortRun(entry.runId);
+      return { text: "你好", sentences: [], durationMs: 1900, provider: "test" };
+    },
+  });
+  const before = store.sources.get(entry.sourceId);
+  expect(await runEntry(store, USER, entry)).toMatchObject({ ok: false });
+  expect(store.sources.get(entry.sourceId)).toEqual(before);
+});
+
 test("before a wipe every run is cancelled, and one that doesn't stop is not waited for", async () => {
   const model = patientEngine();
   const [stubborn, next] = [await queued("Alpha"), await queued("Bravo")];

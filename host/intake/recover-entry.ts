@@ -4,6 +4,7 @@ import { messages } from "#language";
 import {
   archiveNameOf,
   blobPath,
+  isTextPartial,
   mimeOf,
   parseUpload,
   pipelineMessages,
@@ -33,11 +34,12 @@ export function recoverEntry(
     title: title || messages(pipelineMessages).record,
     ...(filename && { filename }),
   };
-  const loadStored = async () => ({ content: storedText(store, sourceId) });
+  const hasWholeText = !isTextPartial(source) && hasChunks(store, sourceId);
+  const loadStored = async () => ({ content: hasWholeText ? storedText(store, sourceId) : "" });
 
   // A meeting's text is the delivered transcript; its original is in another form.
   if (store.plovik.get(sourceId)) {
-    return hasChunks(store, sourceId) ? { ...entry, load: loadStored } : null;
+    return hasWholeText ? { ...entry, load: loadStored } : null;
   }
   const cursor = sessionOf(source)?.pending?.cursor;
   if (cursor !== undefined && hasChunks(store, sourceId, cursor)) {
@@ -53,7 +55,7 @@ export function recoverEntry(
     const load = async () => (await originalText(read, filename)) ?? loadStored();
     return { ...entry, load };
   }
-  return hasChunks(store, sourceId) ? { ...entry, load: loadStored } : null;
+  return hasWholeText ? { ...entry, load: loadStored } : null;
 }
 
 function hasChunks(store: SqliteStoreImpl, sourceId: string, from = 0): boolean {

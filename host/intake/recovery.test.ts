@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { reloadConfig } from "#configuration";
 import { setEngineResolver } from "#engine";
-import { onProcessingFinished } from "#memory";
-import { createRun, failRun } from "#publishing";
+import { onMemoryChanged, onProcessingFinished } from "#memory";
+import { createRun, failRun, recordRunEngine } from "#publishing";
 import { blobPath, saveBlob, writeSession } from "#records";
 import type { SourceRecord, SqliteStoreImpl } from "#store";
 import { jobEnd } from "#test/job-end";
@@ -170,4 +170,49 @@ test("a waiting run that a later one has followed is not resumed", async () => {
   addRun(overtaken, "done");
   const { runId } = addRun(latest, "waiting");
   expect(await planResume(store)).toMatchObject({ entries: [{ runId }], refused: [] });
+});
+
+test("a text whose storing was cut off is not read as if it were whole", async () => {
+  const source = add({ pipelineStats: { chunkedHash: "" } }, ["The first third"]);
+  expect(await planRetries(store, [source])).toMatchObject({
+    entries: [],
+    refused: [{ code: "source_text_missing" }],
+  });
+});
+
+test.each([
+  ["that saw no pictures", "old/blind", "vision_unsupported", "test/scripted"],
+  ["that is gone", "gone/model", null, "test/scripted"],
+  ["that only failed", "old/model", null, "old/model"],
+] as const)("a retry after a model %s", async (_, model, failKind, expected) => {
+  const engine = scriptedEngine();
+  const usual = { provider: "kestrilon", model: "test/scripted", thinkingOptionId: null } as const;
+  setEngineResolver(async (asked) =>
+    asked?.model === "gone/model"
+      ? null
+      : { engine, resolved: { ...usual, model: asked?.model ?? usual.model } },
+  );
+  const source = add({ mediaType: "image", uri: original("lake.png", "pixels") });
+  const { runId } = addRun(source);
+  recordRunEngine(store, runId, { ...usual, model });
+  failRun(store, runId, "no", failKind);
+  const { entries } = await planRetries(store, [source]);
+  await jobEnd(startJob(store, USER, entries, 0, 0));
+  expect(store.runs.getRun(runId)).toMatchObject({
+    status: "done",
+    params: { engine: { model: expected } },
+  });
+});
+
+test("the text of a record that waits for a model is announced once it is stored", async () => {
+  useEngine(null);
+  const source = add({ uri: original("note.md", "Some words"), originalFilename: "note.md" });
+  const chunkCounts: number[] = [];
+  const forget = onMemoryChanged(({ changed }) => {
+    if (changed.sourceIds.includes(source.sourceId))
+      chunkCounts.push(store.sources.get(source.sourceId)!.chunkCount);
+  });
+  await jobEnd(startJob(store, USER, (await planRetries(store, [source])).entries, 0, 0));
+  forget();
+  expect(chunkCounts).toEqual([1]);
 });

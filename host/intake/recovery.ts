@@ -1,6 +1,13 @@
 import { setImmediate } from "node:timers/promises";
 import { engineWaitReason } from "#engine";
-import { markInterruptedOnBoot, markWaiting, recoverRun, requeueRun } from "#publishing";
+import {
+  forgetRunEngine,
+  markInterruptedOnBoot,
+  markWaiting,
+  recoverRun,
+  requeueRun,
+  type Run,
+} from "#publishing";
 import type { SourceRecord, SqliteStoreImpl } from "#store";
 import type { RunStatus } from "#vocabulary";
 import { enqueueRunNow } from "./enqueue-run.ts";
@@ -59,16 +66,35 @@ export type RetryRefusal = {
 
 export type RetryPlan = { entries: IngestQueueEntry[]; refused: RetryRefusal[] };
 
-/** Readies the unfinished ones of these records for a job, which must be started at once. */
+/**
+ * Readies the unfinished ones of these records for a job, which must be started at once. A record whose
+ * model can't read it gets the default model.
+ */
 export async function planRetries(
   store: SqliteStoreImpl,
   sources: readonly SourceRecord[],
 ): Promise<RetryPlan> {
   const waitReason = await engineWaitReason();
-  return plan(store, sources, waitReason);
+  return plan(store, sources, waitReason, await runsWithUnfitModel(store, sources));
 }
 
-/** The same for all records that wait for a model and that no job has in its line. */
+/** The ids of the latest runs whose model sees no pictures though it must, or can no longer be used. */
+async function runsWithUnfitModel(
+  store: SqliteStoreImpl,
+  sources: readonly SourceRecord[],
+): Promise<Set<string>> {
+  const runs: Run[] = [...store.runs.latestRuns(sources.map(({ sourceId }) => sourceId)).values()];
+  const unfit = runs.filter(({ failKind }) => failKind === "vision_unsupported");
+  const withModel = runs.filter(({ params }) => params.engine);
+  for (const ofModel of Map.groupBy(withModel, ({ params }) =>
+    JSON.stringify(params.engine),
+  ).values()) {
+    if (await engineWaitReason(ofModel[0]!.params.engine)) unfit.push(...ofModel);
+  }
+  return new Set(unfit.map(({ runId }) => runId));
+}
+
+/** Readies all records that wait for a model and that no job has in its line; each keeps its model. */
 export async function planResume(store: SqliteStoreImpl): Promise<RetryPlan> {
   const waitReason = await engineWaitReason();
   return plan(store, waitingRecords(store), waitReason);
@@ -89,6 +115,7 @@ async function plan(
   store: SqliteStoreImpl,
   sources: readonly SourceRecord[],
   waitReason: "no_model" | null,
+  unfitRunIds: ReadonlySet<string> = new Set(),
 ): Promise<RetryPlan> {
   const readerOf = originalReaders();
   const entries: IngestQueueEntry[] = [];
@@ -105,8 +132,13 @@ async function plan(
     } else {
       try {
         const entry = recoverEntry(store, source, readerOf);
-        if (entry) entries.push({ ...entry, runId: runFor(store, entry, waitReason) });
-        else refuse("source_text_missing");
+        if (!entry) {
+          refuse("source_text_missing");
+          continue;
+        }
+        const runId = runFor(store, entry, waitReason);
+        if (unfitRunIds.has(runId)) forgetRunEngine(store, runId);
+        entries.push({ ...entry, runId });
       } catch (error) {
         console.error(`[ingest] 重新整理 ${source.sourceId} 失败:`, error);
         refuse("internal");

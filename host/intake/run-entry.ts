@@ -22,6 +22,7 @@ import { newId, type SqliteStoreImpl } from "#store";
 import { messageOf } from "#text";
 import { attemptRun, LIBRARY_CLOSED } from "./attempts.ts";
 import { setWaitingNetwork } from "./network-waits.ts";
+import { announceParkedText } from "./parked-text.ts";
 import type { EntryInput, IngestQueueEntry } from "./queue-entry.ts";
 import { safely } from "./safely.ts";
 import { textOfRecording } from "./transcribe-entry.ts";
@@ -130,7 +131,10 @@ async function heldWithoutModel(work: Attempt): Promise<EntryOutcome | null> {
   if (!(await waitReason())) return null;
 
   const content = await unstoredText(work);
-  if (content) await stageContent(store, sourceId, uploadId, content);
+  if (content) {
+    await stageContent(store, sourceId, uploadId, content);
+    announceParkedText(store, sourceId);
+  }
   // Storing takes its time, in which a model may have been set.
   const reason = await waitReason();
   if (!reason) return null;

@@ -27,6 +27,8 @@ export async function textOfRecording(
       { filename, mime, sourceId },
       { signal, onStatus },
     );
+    // A transcriber may answer although it was told to stop.
+    if (signal.aborted) throw new Error(messages(pipelineMessages).cancelled);
     const { text, docFormat } = transcriptDoc(transcript, headerTitle ?? title);
     const { durationMs } = transcript;
     store.sources.update(sourceId, {

@@ -112,7 +112,8 @@ function assertionOf(
   }
   const words: Pick<Assertion, "name" | "description"> = {};
   const isNaming = operation === "correct" || operation === "bind_identity";
-  if (isNaming && patch.name !== undefined) words.name = patch.name;
+  // Models fill the fields that they don't use with "".
+  if (isNaming && patch.name?.trim()) words.name = patch.name;
   if (operation === "correct" && patch.description !== undefined) {
     words.description = patch.description;
   }

@@ -155,3 +155,13 @@ test("a disputed memory is out of use until the user takes that back", () => {
   });
   expect(setVerification(store, "node", "node_gone", "disputed", "").result).toBe(false);
 });
+
+test("a blank name beside a new description leaves the name as it is, and open", () => {
+  const store = openTestStore();
+  const { memoryId } = remember(store, PERSON);
+  applyUserOperation(store, rename(memoryId, "", { patch: { name: " ", description: "邻居" } }));
+  expect(store.graph.getNode(memoryId)).toMatchObject({
+    name: "张三",
+    userLockedFields: ["description"],
+  });
+});

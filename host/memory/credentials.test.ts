@@ -24,3 +24,15 @@ test("a policy only ever becomes tighter", () => {
   expect(tighterPolicy("soft_only", "restricted")).toBe("restricted");
   expect(tighterPolicy(undefined, "soft_only")).toBe("soft_only");
 });
+
+test.each([
+  ["all listed", "legal winner thank year wave sausage worth useful legal winner thank yellow", 1],
+  [
+    "one misspelt",
+    "legal winner thank year wave sossage worth useful legal winner thank yellow",
+    1,
+  ],
+  ["a sentence", "I think the team should move the launch until after the summer break", 0],
+])("twelve words are a secret only when they are recovery words: %s", (_, text, hits) => {
+  expect(scanCredentials(text)).toHaveLength(hits);
+});

@@ -1,3 +1,4 @@
+import { wordlist } from "@scure/bip39/wordlists/english.js";
 import type { CallPolicy } from "#vocabulary";
 
 export type CredentialKind = "api_key" | "aws_access_key" | "chinese_id" | "bank_card" | "mnemonic";
@@ -14,7 +15,7 @@ const PATTERNS: { kind: CredentialKind; pattern: RegExp; isValid?: (match: strin
     {
       kind: "mnemonic",
       pattern: /\b[a-z]{3,8}(?:\s+[a-z]{3,8}){11,23}\b/g,
-      isValid: (words) => [12, 24].includes(words.split(/\s+/).length),
+      isValid: isRecoveryPhrase,
     },
   ];
 
@@ -30,6 +31,15 @@ export function scanCredentials(text: string): CredentialHit[] {
 /** Text with a credential is only for readers that may see sensitive material. */
 export function callPolicyForText(text: string): CallPolicy {
   return scanCredentials(text).length > 0 ? "soft_only" : "normal";
+}
+
+const RECOVERY_WORDS = new Set(wordlist);
+
+/** Twelve or 24 words of the standard list for wallets; one of them may be misspelt. */
+function isRecoveryPhrase(run: string): boolean {
+  const words = run.split(/\s+/);
+  const strangers = words.filter((word) => !RECOVERY_WORDS.has(word));
+  return [12, 24].includes(words.length) && strangers.length <= 1;
 }
 
 const ID_WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2];

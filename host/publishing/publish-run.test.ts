@@ -303,3 +303,39 @@ test("what a secret is quoted for is kept from most readers", () => {
   const [latest] = store.versions.list("node", first!.nodeId);
   expect(latest!.projection).toMatchObject({ callPolicy: "soft_only" });
 });
+
+test("an id that a window gives to an item of its own never means that of an earlier window", () => {
+  const store = openTestStore();
+  const { runId } = stagedRun(store, [
+    {
+      text: "林岚说秋天最好。",
+      assets: [
+        person("ent_1", "林岚", "林岚"),
+        claim("cl_1", "秋天最好", "秋天最好"),
+        claim("cl_2", "她说过", "林岚说"),
+      ],
+    },
+    {
+      text: "我们觉得秋季宜人，冬天太冷，因为没有暖气。",
+      assets: [
+        // A pronoun without a quote is dropped.
+        person("ent_1", "我们", ""),
+        claim("cl_1", "秋季宜人", "秋季宜人", { existingAssetRef: "cl_1" }),
+        claim("cl_3", "冬天太冷", "冬天太冷", {
+          aboutRefs: ["ent_1"],
+          anchorRef: "cl_2",
+        }),
+        claim("cl_2", "没有暖气", "没有暖气", { anchorRef: "w0:cl_2" }),
+      ],
+    },
+  ]);
+  publishRun(store, runId);
+  const nodes = new Map(store.graph.listNodes({}).map((node) => [node.name, node]));
+  expect(nodes.get("冬天太冷")).toMatchObject({
+    aboutEntityIds: [],
+    anchorId: nodes.get("没有暖气")!.nodeId,
+  });
+  expect(nodes.get("没有暖气")!.anchorId).toBe(nodes.get("她说过")!.nodeId);
+  // What an asset says it restates is an earlier item all the same.
+  expect(nodes.has("秋季宜人")).toBe(false);
+});

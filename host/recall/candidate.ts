@@ -124,7 +124,7 @@ export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHi
   const { assertedBy, assertedName, assertedEntityId, attributionBasis, stance } = claims[0]!;
   const { opinionState } = claims[0]!;
   const cited = new Set(claims.flatMap(({ evidenceIds }) => evidenceIds));
-  const description = describe(claims);
+  const description = describe(correctionFirst(hit, claims));
   const shared = {
     text: `${hit.type === "node" ? hit.name : hit.title}:${description}`,
     assertedBy,
@@ -138,6 +138,19 @@ export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHi
   return hit.type === "node"
     ? { ...hit, ...shared, description, opinionState }
     : { ...hit, ...shared };
+}
+
+/** The claims in the order in which they are read out: a wording of the user's that opens the hit stays first. */
+export function correctionFirst(
+  hit: NodeHit | EventHit,
+  claims: readonly ClaimView[],
+): ClaimView[] {
+  const name = hit.type === "node" ? hit.name : hit.title;
+  const correction = claims.findLast(
+    ({ origin, description }) =>
+      origin === "user" && description && hit.text.startsWith(`${name}:${description}`),
+  );
+  return correction ? [correction, ...claims.filter((claim) => claim !== correction)] : [...claims];
 }
 
 function describe(claims: readonly ClaimView[]): string {

@@ -10,7 +10,7 @@ const MOST_QUOTES = 8;
 /** What is asked for: its words, and the claims that are near to it in meaning. */
 type Question = { terms: readonly string[]; nearClaims: ReadonlySet<string> };
 
-/** The hit with the claims, and their quotes, that are closest to the question. */
+/** The hit with the claims, and their quotes, that are closest to the question; the user's own come first. */
 export function withClosestClaims(hit: MemoryHit, { terms, nearClaims }: Question): MemoryHit {
   if (hit.type === "chunk") return hit;
   const isShort = hit.claims.every(({ evidenceIds }) => evidenceIds.length <= MOST_QUOTES);
@@ -19,7 +19,10 @@ export function withClosestClaims(hit: MemoryHit, { terms, nearClaims }: Questio
   const quotes = new Map(hit.evidence.map(({ evidenceId, quote }) => [evidenceId, quote]));
   const closeness = ({ contribId, description }: ClaimView) =>
     (nearClaims.has(contribId) ? terms.length : 0) + countHits(terms, description);
-  const claims = closest(hit.claims, MOST_CLAIMS, closeness).map((claim) => ({
+  // More than any closeness can be.
+  const ownWeight = 2 * terms.length + 1;
+  const weight = (claim: ClaimView) => (isUsersOwn(claim) ? ownWeight : 0) + closeness(claim);
+  const claims = closest(hit.claims, MOST_CLAIMS, weight).map((claim) => ({
     ...claim,
     evidenceIds: closest(claim.evidenceIds, MOST_QUOTES, (id) =>
       countHits(terms, quotes.get(id) ?? ""),
@@ -29,6 +32,11 @@ export function withClosestClaims(hit: MemoryHit, { terms, nearClaims }: Questio
   // A topic's text has a line for each member, and that is what is read of it.
   const isTopic = hit.type === "node" && hit.assetClass === "nav";
   return isTopic ? { ...hit, claims, evidence: narrowed.evidence } : narrowed;
+}
+
+/** A view of the user's, or a correction. */
+function isUsersOwn({ origin, opinionState }: ClaimView): boolean {
+  return origin === "user" || opinionState === "self";
 }
 
 /** The closest items in their order; among equals the newer ones, which stand last. */

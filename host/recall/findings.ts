@@ -151,7 +151,8 @@ export class Findings {
     const { search } = this.#context.store;
     const { terms } = this.#search;
     const find = { node: "nodes", event: "events", chunk: "chunks" } as const;
-    return { kind, offset, ...search[find[kind]](terms, { limit, offset }) };
+    const sourceIds = this.#request.filters?.sourceIds;
+    return { kind, offset, ...search[find[kind]](terms, { limit, offset, sourceIds }) };
   }
 
   /** Reads a memory once, however often it is found. */

@@ -47,6 +47,7 @@ export { ASSISTANT_SPEAKERS, speakerRoleOf, USER_SPEAKER } from "./conversations
 export {
   addTally,
   chunkedHashOf,
+  isTextPartial,
   cliOriginOf,
   commitSessionPending,
   extractViewOf,

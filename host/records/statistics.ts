@@ -1,6 +1,6 @@
 import type { RunFailKind } from "#publishing";
 import { nowIso, type PipelineStats, type SourceRecord, type SqliteStoreImpl } from "#store";
-import { isObject, oneLine, shorten } from "#text";
+import { isObject, oneLine, shortenTitle } from "#text";
 
 /** What an extraction brought. */
 export type IngestTally = {
@@ -84,6 +84,11 @@ export function extractViewOf({ pipelineStats }: SourceRecord): ExtractViewStat 
 /** The digest of the text that was last cut into chunks. */
 export function chunkedHashOf({ pipelineStats }: SourceRecord): string | null {
   return textOr(pipelineStats.chunkedHash, null) || null;
+}
+
+/** Whether the storing of the text began and did not end: then the chunks are only its beginning. */
+export function isTextPartial({ pipelineStats }: SourceRecord): boolean {
+  return pipelineStats.chunkedHash === "";
 }
 
 export function sessionOf({ pipelineStats }: SourceRecord): SessionCursor | null {
@@ -220,7 +225,7 @@ function cleanTitle(raw: string): string {
     for (const [open = "", close = ""] of MARK_PAIRS) title = withoutMarks(title, open, close);
     title = title.replace(/[。.!！?？,，;；:：、]+$/, "").trim();
   }
-  return shorten(title, 40);
+  return shortenTitle(title, 40);
 }
 
 /** Marks within a title stay: 《三体》读后感, Trip (May). */

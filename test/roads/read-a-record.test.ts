@@ -1,7 +1,8 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { reloadConfig } from "#configuration";
-import { setEngineResolver, type AgentEngine } from "#engine";
+import { LANGUAGE_RULE, setEngineResolver, type AgentEngine } from "#engine";
 import { runExtract, type ExtractOutcome, type ExtractRequest } from "#extraction";
+import { setLocaleResolver } from "#language";
 import { onMemoryChanged } from "#memory";
 import {
   cancelRun,
@@ -39,6 +40,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.restoreAllMocks();
   setEngineResolver(null);
+  setLocaleResolver(() => "zh");
   reloadConfig();
   await vendor.close();
   store.close();
@@ -273,6 +275,70 @@ test("a long table is read by its head, also when its run is started again", asy
       .join(""),
   ).toBe(content);
 });
+
+test("a table whose view doesn't fit is read by half the rows, never by its chunks", async () => {
+  const rows = Array.from({ length: 400 }, (_, row) => `Row${row} | ${row}`);
+  const content = ["# Sheet", "Name | Number", ...rows].join("\n");
+  const extractView = { kind: "table_head", rows: 50, text: tableHeadView(content, 50)! } as const;
+  const readings = () =>
+    vendor.requests.filter((request) => stageOf(request) !== "finalize").map(windowOf);
+  const record = add();
+  vendor.answer([{ call: "emit_result", args: '{"skill":' }, { stop: "length" }]);
+  expect(await read({ ...record, content, extractView })).toMatchObject({ status: "committed" });
+  expect(readings()).toEqual([50, 25, 25].map((count) => tableHeadView(content, count)));
+  const noted = { extractView: { rows: 25 } };
+  expect(store.runs.getRun(record.runId)!.params).toMatchObject(noted);
+  expect(store.sources.get(record.sourceId)!.pipelineStats).toMatchObject(noted);
+
+  vendor.requests.length = 0;
+  vendor.otherwise = fail(400, "prompt is too long");
+  expect(await read({ ...add(), content, extractView })).toMatchObject({ status: "failed" });
+  expect(readings()).toEqual([50, 25, 12, 6, 3, 1].map((count) => tableHeadView(content, count)));
+});
+
+test.each([
+  ["in its heading", "diary.md", "# 2019 年旅行记", "2019-10-03"],
+  ["in Chinese digits", "diary.md", "# 二〇一九年旅行记", "2019-10-03"],
+  ["in its file name", "20190930.md", "# 旅行记", "2019-10-03"],
+  ["nowhere", "diary.md", "# 旅行记 120190", "2026-10-03"],
+  ["beside its start date", "chat.md", "会话「2019」开始于 2024-09-01 10:00", "2024-10-03"],
+])(
+  "the year of a date without one, where the record has it %s",
+  async (_, originalFilename, head, day) => {
+    const event = {
+      eventType: "event",
+      title: "到大理",
+      occurredAt: "2019-10-03",
+      evidence: [{ quote: "10月3日到了大理" }],
+    };
+    vendor.answer(result({ skill: "knowledge-extract", summary: "旅行", memory_events: [event] }));
+    const record = add({ originalFilename, capturedAt: "2026-12-01T12:00:00.000Z" });
+    await read({ ...record, content: `${head}\n\n10月3日到了大理。` });
+    const [said] = store.contributions.listByRun(record.runId);
+    expect(store.memory.get(said!.memoryId)).toMatchObject({
+      occurredAt: day,
+      timeStatus: "bound",
+    });
+  },
+);
+
+test.each([
+  ["en", true],
+  ["zh", false],
+] as const)(
+  "with the interface in %s, is the model told about the language: %s",
+  async (locale, isTold) => {
+    setLocaleResolver(() => locale);
+    await read(add());
+    const { uri: imageUri } = saveBlob(new Uint8Array([1]), "lake.png");
+    vendor.answer("A lake.");
+    expect(await read({ ...add(), source: "image", imageUri })).toMatchObject({
+      status: "committed",
+    });
+    const told = vendor.requests.map(({ system, text }) => (system + text).includes(LANGUAGE_RULE));
+    expect(new Set(told)).toEqual(new Set([isTold]));
+  },
+);
 
 test("a window that does not fit is halved until it does", async () => {
   reloadConfig({ KESTRILON_EXTRACT_WINDOW_CHARS: "10000" });

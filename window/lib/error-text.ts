@@ -30,6 +30,10 @@ function isRefusal(error: unknown): boolean {
   return error instanceof ApiError || (error instanceof Error && error.name === "HostError");
 }
 
+/** The host's sentences about a failed record that may hold brackets of their own, as in "assets[1].name". */
+const RECORD_FAILURE =
+  /^(The model's output didn't match the expected format|模型输出的格式不合规|(The current model can't read images|Image description failed: |Publish failed: |Couldn't parse: )[^{}]*$)/;
+
 /** The one sentence, in the user's language, that tells of an error; every screen shows this. */
 export function errorText(error: unknown): string {
   const info = modelErrorInfo(error);
@@ -43,6 +47,7 @@ export function errorText(error: unknown): string {
   if (info.kind) return i18n.t(`ui:errorState.${info.kind}.description`);
   // A sentence that this program wrote, found inside the layers of a failure.
   if (info.message && /^[^{}\n]*\p{Script=Han}[^{}\n]*$/u.test(info.message)) return info.message;
+  if (RECORD_FAILURE.test(message.replace(WINDOW_OF_RECORD, ""))) return message;
   return !message || /[{}[\]]/.test(message) ? unexpected : message;
 }
 

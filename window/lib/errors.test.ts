@@ -111,6 +111,11 @@ test.each([
 test("a record's failure fits on one line", () => {
   const summary = processingErrorSummary;
   expect(summary(null)).toBe("");
+  expect(
+    summary(
+      "Part 1/2 failed: The model's output didn't match the expected format (assets[1].name = 7); you can retry",
+    ),
+  ).toBe("The model's output didn't matc…");
   expect(summary("第 2/5 部分抽取失败:文件已损坏\n第二行")).toBe("文件已损坏");
   expect(summary("第 1/3 部分未通过语义验证(重洗 2 次后仍有高风险):林博士")).toBe("林博士");
   expect(summary("Part 2/5 failed: extract generateObject failed: 文件已损坏")).toBe("文件已损坏");

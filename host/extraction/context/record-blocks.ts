@@ -12,7 +12,7 @@ const DATE_OPENINGS = {
 
 /** From which day dates without a year and words like "next week" are understood. */
 export function dateReferenceBlock(date: string, kind: keyof typeof DATE_OPENINGS): string {
-  return `【日期参照】${DATE_OPENINGS[kind]} ${date}。正文里没写年份的日期(例如“11/15”“10 月 28 号”),取离这个日期最近的那一年;“下周三”“上个月”这类说法也从这个日期推算。正文完全没提时间的事件,仍然不填时间。`;
+  return `【日期参照】${DATE_OPENINGS[kind]} ${date}。记录自己写明的日期和年份(正文、标题、文件名里的)优先于上传日期。看不出年份的日期(例如“11/15”“10 月 28 号”),取离这个日期最近的那一年;“下周三”“上个月”这类说法,记录里没有日期可依时也从这个日期推算。正文完全没提时间的事件,仍然不填时间。`;
 }
 
 /** The conversation in which the user asked to keep the material. */

@@ -1,5 +1,5 @@
 import { setImmediate } from "node:timers/promises";
-import { createSkillLoader } from "#engine";
+import { createSkillLoader, inUsersLanguage } from "#engine";
 import { localDay, referenceDateOf, type Run, type SourceAttribution } from "#publishing";
 import { summaryOf, type PersistedChunk } from "#records";
 import type { KnownName, SourceRecord, SqliteStoreImpl } from "#store";
@@ -27,6 +27,8 @@ export type RunContext = {
   blocks: string[];
   /** From which day the times of events are understood. */
   referenceDate: string | null;
+  /** A year that is written in these holds against the reference date; none where the record names its start. */
+  yearTexts: string[];
   /** The library's most used tags. */
   tagNames: string[];
   /** Of an increment: the summary of what the record held before. */
@@ -41,12 +43,18 @@ export async function runContext(
 ): Promise<RunContext> {
   const source = store.sources.get(run.sourceId);
   const tags = store.tags.listByUsage(MOST_TAGS);
-  const conversationDate = referenceDateOf(chunks.map(({ content }) => content));
+  const texts = chunks.map(({ content }) => content);
+  const conversationDate = referenceDateOf(texts);
+  // An increment is read without the header of its conversation.
+  const header = request.session ? store.chunks.listBySource(run.sourceId, { limit: 1 }) : [];
+  const namesStart = conversationDate ?? referenceDateOf(header.map(({ content }) => content));
   const referenceDate = conversationDate ?? dayOf(source);
   const priorSummary = request.session && source ? summaryOf(source.pipelineStats) : "";
   const profile = buildProfileBlock(store);
   return {
-    system: createSkillLoader().systemFor("extract", profile ? { 用户档案: profile } : undefined),
+    system: inUsersLanguage(
+      createSkillLoader().systemFor("extract", profile ? { 用户档案: profile } : undefined),
+    ),
     blocks: [
       await knownTermsBlock(
         knownTermsOf(store, run.sourceId),
@@ -64,6 +72,7 @@ export async function runContext(
       request.session ? sessionBlock(store, run, request.session.cursor, priorSummary) : "",
     ],
     referenceDate,
+    yearTexts: namesStart ? [] : [source?.originalFilename ?? "", ...texts],
     tagNames: tags.map(({ name }) => name),
     priorSummary,
   };

@@ -1,5 +1,5 @@
 import { config } from "#configuration";
-import { failureForLog, type AgentEngine } from "#engine";
+import { failureForLog, inUsersLanguage, type AgentEngine } from "#engine";
 import { reprojectMany, withMemoryTx } from "#memory";
 import { descriptionParts } from "#publishing";
 import { nowIso, type ContributionRecord } from "#store";
@@ -40,7 +40,7 @@ export async function summarizeDescriptions(
   let merged: z.infer<typeof MergedDescriptions>["items"];
   try {
     const { object } = await engine.generateObject({
-      system: DESC_MERGE_SYSTEM,
+      system: inUsersLanguage(DESC_MERGE_SYSTEM),
       messages: [{ role: "user", content: grown.map(itemText).join("\n\n") }],
       schema: MergedDescriptions,
       maxOutputTokens: config.KESTRILON_EXTRACT_MAX_TOKENS,

@@ -1,4 +1,4 @@
-import { failureForLog, type AgentEngine } from "#engine";
+import { failureForLog, inUsersLanguage, type AgentEngine } from "#engine";
 import { shorten, uniqueNames } from "#text";
 import { z } from "zod";
 
@@ -62,7 +62,7 @@ export async function finalize(
     .join("\n\n");
   try {
     const { object } = await engine.generateObject({
-      system: FINALIZE_SYSTEM,
+      system: inUsersLanguage(FINALIZE_SYSTEM),
       messages: [{ role: "user", content }],
       schema: Finalized,
       maxOutputTokens: OUTPUT_LIMIT,

@@ -1,5 +1,5 @@
 import { config } from "#configuration";
-import { failureForLog, type AgentEngine } from "#engine";
+import { failureForLog, inUsersLanguage, type AgentEngine } from "#engine";
 import { descriptionParts } from "#publishing";
 import type { ContributionRecord, SqliteStoreImpl } from "#store";
 import { oneLine, shorten } from "#text";
@@ -52,7 +52,7 @@ export async function judgeRestatements(
   const content = groups.map((group, index) => groupText(store, group, index + 1)).join("\n\n");
   try {
     const { object } = await engine.generateObject({
-      system: RESTATE_SYSTEM,
+      system: inUsersLanguage(RESTATE_SYSTEM),
       messages: [{ role: "user", content }],
       schema: RestateReply,
       maxOutputTokens: config.KESTRILON_EXTRACT_MAX_TOKENS,

@@ -1,4 +1,4 @@
-import type { AgentEngine } from "#engine";
+import { inUsersLanguage, type AgentEngine } from "#engine";
 import { messages } from "#language";
 import { pipelineMessages } from "#records";
 import { messageOf, oneLine } from "#text";
@@ -26,7 +26,7 @@ export async function describeImage(
     return { ok: false, error: texts.visionUnsupported, unsupported: true };
   }
   try {
-    const input = { image, mediaType, prompt: IMAGE_DESCRIBE_PROMPT, signal };
+    const input = { image, mediaType, prompt: inUsersLanguage(IMAGE_DESCRIBE_PROMPT), signal };
     const { text } = await engine.describeImage(input);
     if (text.trim()) return { ok: true, text };
     return { ok: false, error: texts.noImageDescription, unsupported: false };

@@ -1,5 +1,5 @@
 import { config } from "#configuration";
-import type { PersistedChunk } from "#records";
+import { tableHeadView, type PersistedChunk } from "#records";
 import { shortHash, type WindowRecord } from "#store";
 
 /** The chunks of a record that are put to a model in one call. */
@@ -8,6 +8,8 @@ export type ExtractWindow = {
   /** What the model reads: the chunks' text, or the shortened view of a long table. */
   text: string;
   chunks: PersistedChunk[];
+  /** Of a view: how many rows of each table it shows. */
+  rows?: number;
 };
 
 export function textOf(chunks: readonly Pick<PersistedChunk, "content">[]): string {
@@ -20,11 +22,11 @@ function windowsOf(groups: readonly PersistedChunk[][]): ExtractWindow[] {
 
 /** How a record is read: a table by its view, a short text whole, a long one window by window. */
 export function planWindows(
-  view: { text: string } | null,
+  view: { text: string; rows: number } | null,
   text: string,
   chunks: PersistedChunk[],
 ): ExtractWindow[] {
-  if (view) return [{ idx: 0, text: view.text, chunks }];
+  if (view) return [{ idx: 0, text: view.text, chunks, rows: view.rows }];
   if (chunks.length === 0) return [{ idx: 0, text, chunks }];
   return buildExtractWindows(chunks, config.KESTRILON_EXTRACT_WINDOW_CHARS);
 }
@@ -91,4 +93,11 @@ export function splitWindow({ idx, chunks }: ExtractWindow): [ExtractWindow, Ext
     { idx, text: textOf(first), chunks: first },
     { idx: idx + 1, text: textOf(second), chunks: second },
   ];
+}
+
+/** The view of a table with half its rows; null when it has a single one. */
+export function narrowView(window: ExtractWindow): (ExtractWindow & { rows: number }) | null {
+  const rows = Math.floor((window.rows ?? 0) / 2);
+  const text = rows > 0 && tableHeadView(textOf(window.chunks), rows);
+  return text ? { ...window, text, rows } : null;
 }

@@ -39,10 +39,15 @@ export function dropPriorTailLeaks(
   const events = result.memory_events.filter(isFromTail);
   if (assetIds.length === 0 && events.length === 0) return { result, dropped: [] };
   const kept = removeAssets(result, assetIds, "prior_tail");
+  const isKeptEvent = (ref: string) => !events.some(({ id }) => id === ref);
   return {
     // Removing assets writes events anew, so they are told apart by the answer's own list.
     result: {
       ...kept,
+      assets: kept.assets.map((asset) => ({
+        ...asset,
+        eventRefs: (asset.eventRefs ?? []).filter(isKeptEvent),
+      })),
       memory_events: kept.memory_events.filter(
         (_, at) => !events.includes(result.memory_events[at]!),
       ),

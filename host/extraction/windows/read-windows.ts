@@ -11,10 +11,10 @@ import type { RunContext } from "../context/run-context.ts";
 import { windowContextBlock } from "../context/window-block.ts";
 import { firstPassCheckpoint, firstPassOf } from "../model/checkpoint.ts";
 import { callModel, gleanWindow, type CallOutcome, type WindowCall } from "../model/window-call.ts";
-import { splitWindow, type ExtractWindow } from "./plan.ts";
+import { narrowView, splitWindow, type ExtractWindow } from "./plan.ts";
 import { dropPriorTailLeaks, windowTail } from "./prior-tail.ts";
 import { Progress } from "./progress.ts";
-import { splitPersistedWindow } from "./stored-plan.ts";
+import { persistNarrowedView, splitPersistedWindow } from "./stored-plan.ts";
 
 /** Reads the windows of a plan one after the other; those that are staged already cost nothing. */
 export async function readWindows(
@@ -92,8 +92,7 @@ async function readWindow(
       );
     }
   }
-  const { referenceDate } = context;
-  return stageWindow(result, window.chunks, attempt.generation, { referenceDate });
+  return stageWindow(result, window.chunks, attempt.generation, context);
 }
 
 /** The first call's result, which is kept at once: a restart goes on from there. */
@@ -128,7 +127,10 @@ async function withGleanings(
   return gleaned ? mergeAssetResults(first, groundDictionary(gleaned, call.window.text)) : first;
 }
 
-/** The plan with two halves in place of a window that did not fit; a single chunk fails the run. */
+/**
+ * The plan with two halves in place of a window that did not fit, or with half the rows of a table's view.
+ * A single chunk or row fails the run.
+ */
 function halve(
   attempt: Attempt,
   windows: readonly ExtractWindow[],
@@ -136,7 +138,15 @@ function halve(
   { error, overflow }: Overflow,
 ): ExtractWindow[] {
   const { store, runId } = attempt;
-  const halves = splitWindow(windows[idx]!);
+  const window = windows[idx]!;
+  const view = narrowView(window);
+  if (view) {
+    persistNarrowedView(store, runId, view.rows);
+    console.info(`[extract] run=${runId} ${overflow},表格改为只读前 ${view.rows} 行`);
+    return windows.with(idx, view);
+  }
+  // The chunks behind a view are the whole table.
+  const halves = window.rows === undefined ? splitWindow(window) : null;
   if (!halves) {
     const record = store.runs.getWindow(runId, idx)!;
     const hint = messages(pipelineMessages).overflowHint(overflow);

@@ -1,4 +1,5 @@
-import type { RunParams } from "#publishing";
+import { requireRun, type RunParams } from "#publishing";
+import { writeExtractView } from "#records";
 import type { SqliteStoreImpl, WindowRecord } from "#store";
 import { windowsKey, type ExtractWindow } from "./plan.ts";
 
@@ -59,4 +60,14 @@ export function splitPersistedWindow(
     store.runs.updateRun(runId, { params: { ...params, windowsKey: windowsKey(plan) } });
   });
   return plan;
+}
+
+/** Notes with run and record that a table is read by fewer rows; a restart begins with those. */
+export function persistNarrowedView(store: SqliteStoreImpl, runId: string, rows: number): void {
+  const { params, sourceId } = requireRun(store, runId);
+  const extractView = { kind: "table_head", rows } as const;
+  store.transaction(() => {
+    store.runs.updateRun(runId, { params: { ...params, extractView } });
+    writeExtractView(store, sourceId, extractView);
+  });
 }

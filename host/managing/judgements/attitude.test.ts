@@ -10,7 +10,7 @@ test("an attitude is an opinion of the user's own; a new one supersedes it and k
   const { memoryId: targetId } = remember(store, CLAIM);
   const judge = (fields: Partial<AttitudeInput> = {}) =>
     recordAttitude(store, { targetKind: "node", targetId, stance: "endorsed", ...fields });
-  const first = judge({ effectiveFrom: "2026-01-01T00:00:00Z" });
+  const first = judge({ effectiveFrom: "2025" });
   expect(store.graph.getNode(first.result.nodeId)).toMatchObject({
     name: "认同:咖啡伤胃",
     description: "用户对「咖啡伤胃」表示认同",
@@ -21,15 +21,15 @@ test("an attitude is an opinion of the user's own; a new one supersedes it and k
   expect(store.graph.getEdge(first.result.edgeId!)).toMatchObject({ toNodeId: targetId });
   expect(judge()).toMatchObject({ result: first.result, revision: first.revision });
 
-  const { nodeId } = judge({ stance: "opposed", effectiveFrom: "2026-02-01T00:00:00Z" }).result;
+  const { nodeId } = judge({ stance: "opposed", effectiveFrom: "2026-02-01" }).result;
   expect(store.graph.getNode(first.result.nodeId)).toMatchObject({
     lifecycleStatus: "superseded",
     supersededBy: nodeId,
   });
   const [earlier] = store.contributions.listByMemory("node", first.result.nodeId);
   expect(earlier!.assertion.attributes?.stancePeriod).toEqual({
-    validFrom: "2026-01-01T00:00:00.000Z",
-    validTo: "2026-02-01T00:00:00.000Z",
+    validFrom: "2025",
+    validTo: "2026-02-01",
     transition: "evolution",
   });
   const relations = store.graph.listEdges(nodeId).map(({ relation }) => relation);

@@ -8,7 +8,7 @@ import {
 } from "#memory";
 import { newId, nowIso, type Assertion, type SqliteStoreImpl } from "#store";
 import { shorten } from "#text";
-import type { Stance } from "#vocabulary";
+import { calendarTime, type Stance } from "#vocabulary";
 import {
   managementContext,
   ManagementRefusal,
@@ -115,12 +115,14 @@ export function recordAttitude(
   });
 }
 
+/** As it was given: "2024" is a year, not its first second. */
 function effectiveTime({ effectiveFrom }: AttitudeInput, { at }: ManagementContext): string {
-  const since = new Date(effectiveFrom ?? at);
-  if (!(since.getTime() <= Date.parse(at))) {
+  const since = effectiveFrom?.trim();
+  if (!since) return at;
+  if ((calendarTime(since) ?? Infinity) > Date.parse(at)) {
     throw new ManagementRefusal("立场生效时间必须是已经发生的有效时间");
   }
-  return since.toISOString();
+  return since;
 }
 
 function opinionAbout(

@@ -158,3 +158,16 @@ test("a confirmed word becomes another name of its node, unless it is one alread
   expect(confirm(ask("ZS"), "张三丰")).toBe(false);
   expect(confirm("dict_gone")).toBe(false);
 });
+
+test("what a failed run took back speaks of the kept node when the run is recovered", () => {
+  const store = openTestStore();
+  const candidateId = twoPeople(store);
+  const view = { name: "晨跑", assetClass: "cognition", kind: "opinion" } as const;
+  const { contribId } = remember(
+    store,
+    { ...view, aboutEntityIds: ["node_a"] },
+    { contribution: { status: "retracted" } },
+  );
+  decideMerge(store, candidateId, "confirmed", "node_b");
+  expect(store.contributions.get(contribId)!.assertion.aboutEntityIds).toEqual(["node_b"]);
+});

@@ -45,7 +45,8 @@ function place(
   saying: Saying,
 ): ContributionRecord {
   const { run } = window;
-  const referredId = asset.assetClass === "entity" ? null : run.nodeOf(asset.existingAssetRef);
+  const referredId =
+    asset.assetClass === "entity" ? null : run.restatedNodeOf(asset.existingAssetRef);
   const nodeId = run.statements.findNode(asset, referredId);
   return nodeId
     ? joinNode(window, staged, saying, nodeId)

@@ -2,16 +2,20 @@ import type { LocalIdRecord, MemoryRef } from "#store";
 import { normalizeName } from "#text";
 
 /**
- * What a run's model means by the ids and names that it writes. A plain local id means the latest item
- * that bears it; "w0:a2" means the item a2 of window 0.
+ * What a run's model means by the ids and names that it writes. A plain id that the window gives to
+ * an item of its own means that item or nothing, any other the latest item that bears it; "w0:a2" means
+ * the item a2 of window 0.
  */
 export class RunReferences {
   readonly #qualified = new Map<string, MemoryRef>();
   readonly #local = new Map<string, MemoryRef>();
   readonly #namedInWindow = new Map<string, MemoryRef>();
   readonly #namedInRun = new Map<string, MemoryRef>();
+  #window = { index: 0, ownIds: new Set<string>() };
 
-  beginWindow(): void {
+  /** `ownIds` are those of all the window's items, the dropped ones included. */
+  beginWindow(index: number, ownIds: readonly string[]): void {
+    this.#window = { index, ownIds: new Set(ownIds) };
     this.#namedInWindow.clear();
   }
 
@@ -41,6 +45,12 @@ export class RunReferences {
   }
 
   resolve(reference: string): MemoryRef | null {
+    const { index, ownIds } = this.#window;
+    return ownIds.has(reference) ? this.boundTo(index, reference) : this.resolveInRun(reference);
+  }
+
+  /** For a reference that points back: there the window's own id may be that of an earlier item. */
+  resolveInRun(reference: string): MemoryRef | null {
     const form = normalizeName(reference);
     return (
       this.#qualified.get(reference) ??

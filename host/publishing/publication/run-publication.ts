@@ -58,6 +58,12 @@ export class RunPublication {
     return memory?.memoryKind === "node" ? memory.memoryId : null;
   }
 
+  /** The node that an asset says it restates. */
+  restatedNodeOf(reference: string | undefined): string | null {
+    const earlier = reference ? this.references.resolveInRun(reference) : null;
+    return this.nodeOf(earlier?.memoryId ?? reference);
+  }
+
   entityOf(reference: string | undefined): string | null {
     const nodeId = this.nodeOf(reference);
     return nodeId && this.store.graph.getNode(nodeId)?.assetClass === "entity" ? nodeId : null;

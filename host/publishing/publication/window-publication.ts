@@ -56,7 +56,8 @@ export class WindowPublication {
       .filter((chunk) => chunk !== undefined)
       .map(({ anchor, ordinal }) => anchorKeyOf(anchor, contentVersion, ordinal));
     this.#coverage = { anchors };
-    run.references.beginWindow();
+    const kept = [...staged.assets, ...staged.events].map(({ localId }) => localId);
+    run.references.beginWindow(window.idx, [...kept, ...staged.dropped.map(({ id }) => id)]);
   }
 
   /** What an item of this window has become; null when it has not been published. */

@@ -73,6 +73,12 @@ export function recordRunEngine(
   store.runs.updateRun(runId, { params });
 }
 
+/** From now on the run takes the default model. */
+export function forgetRunEngine(store: SqliteStoreImpl, runId: string): void {
+  const params: RunParams = { ...requireRun(store, runId).params, engine: null };
+  store.runs.updateRun(runId, { params });
+}
+
 export function startRun(store: SqliteStoreImpl, runId: string): Run {
   const { status, startedAt } = requireRun(store, runId);
   if (ENDED.includes(status)) throw new Error(`run ${runId} 处于 ${status},不能开跑`);

@@ -11,6 +11,15 @@ export function referenceDateOf(texts: Iterable<string>): string | null {
   return null;
 }
 
+/** Whether a year is written in one of the texts: alone, in Chinese digits, or at the head of "20191003". */
+function isYearWritten(year: string, texts: readonly string[]): boolean {
+  const chinese = year.replace(/\d/g, (digit) =>
+    digit === "0" ? "[〇○零]" : "〇一二三四五六七八九"[Number(digit)]!,
+  );
+  const written = new RegExp(`(?<!\\d)${year}(?:[01]\\d[0-3]\\d)?(?!\\d)|${chinese}`);
+  return texts.some((text) => written.test(text));
+}
+
 /** The calendar day of a stored time where the program runs, or null. */
 export function localDay(time: string): string | null {
   const date = parseCalendarDate(time);
@@ -22,11 +31,12 @@ export function localDay(time: string): string | null {
 /**
  * Brings the time of an event, which models write as they find it, into ISO form. Dates without a year
  * and words such as "昨天" are understood from the reference date. What cannot be read is removed: no
- * time is better than a guess.
+ * time is better than a guess. `yearTexts` are the texts from which the model may have taken a year.
  */
 export function normalizeEventTime(
   event: MemoryEventChange,
   referenceDate: string | null,
+  yearTexts: readonly string[] = [],
 ): MemoryEventChange {
   const text = event.occurredAt?.trim() ?? "";
   if (!text) {
@@ -37,7 +47,8 @@ export function normalizeEventTime(
   const mentions = event.evidence.flatMap(({ quote }) => dateMentions(quote, today));
   const corrected = withQuotedYear(text, mentions);
   if (corrected !== text && parseCalendarDate(corrected)) {
-    return bound(event, corrected, knownPrecision(event, "day"));
+    const isRecordsYear = parseCalendarDate(text) && isYearWritten(text.slice(0, 4), yearTexts);
+    return bound(event, isRecordsYear ? text : corrected, knownPrecision(event, "day"));
   }
   if (parseCalendarDate(text)) {
     const date = text.slice(0, 10);
@@ -60,7 +71,7 @@ export function normalizeEventTime(
   return { ...rest, timePrecision: "unknown", timeStatus: "unknown" };
 }
 
-/** A model that dates "11月18日" has to guess the year. Where no quote gives one, the nearest year holds. */
+/** A model that dates "11月18日" may have guessed the year. This is its date in the nearest year, where no quote gives one. */
 function withQuotedYear(text: string, mentions: readonly DateMention[]): string {
   const date = /^\d{4}-\d{2}-\d{2}/.exec(text)?.[0];
   if (!date) return text;

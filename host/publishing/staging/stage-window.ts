@@ -27,7 +27,7 @@ export function stageWindow(
   result: AssetResult,
   chunks: readonly ChunkText[],
   generation: number,
-  options: { referenceDate?: string | null } = {},
+  options: { referenceDate?: string | null; yearTexts?: readonly string[] } = {},
 ): StagedWindow {
   const answer = consolidateAssetResult(result);
   const locate = quoteLocator(chunks);
@@ -42,7 +42,7 @@ export function stageWindow(
     assets: answer.assets.map((asset) => stageAsset(asset, locate)),
     edges: answer.edges.map((edge) => stageEdge(edge, locate)),
     events: answer.memory_events.map((event, index) =>
-      stageEvent(normalizeEventTime(event, referenceDate), index, locate),
+      stageEvent(normalizeEventTime(event, referenceDate, options.yearTexts), index, locate),
     ),
     dictionary: answer.dictionary,
     entities: [...new Set(entities)].filter(Boolean),

@@ -1,3 +1,4 @@
+import { oneLine, shorten } from "#text";
 import type { DocFormat, SpeakerRole } from "#vocabulary";
 import type { ChunkUnit } from "../chunks/chunking.ts";
 
@@ -5,9 +6,10 @@ import type { ChunkUnit } from "../chunks/chunking.ts";
 export const USER_SPEAKER = "我";
 export const ASSISTANT_SPEAKERS = ["ChatGPT", "Claude Code", "Claude", "Kestrilon", "Codex"];
 
+const MAX_LABEL_LENGTH = 16;
 const RECORDING_SPEAKER = /^说话人\d+$/;
 const KNOWN = [USER_SPEAKER, ...ASSISTANT_SPEAKERS].join("|");
-const PREFIX = new RegExp(`(${KNOWN}|[^\\s:：]{1,16})[:：]\\s`, "y");
+const PREFIX = new RegExp(`(${KNOWN}|[^\\s:：]{1,${MAX_LABEL_LENGTH}})[:：]\\s`, "y");
 
 /** The label with which a paragraph that starts at `start` names its speaker, if it does. */
 export function speakerPrefix(text: string, start = 0): string | null {
@@ -20,6 +22,41 @@ export function isKnownSpeaker(label: string): boolean {
   return (
     label === USER_SPEAKER || ASSISTANT_SPEAKERS.includes(label) || RECORDING_SPEAKER.test(label)
   );
+}
+
+/**
+ * Labels at which chunking finds the turns again, for the voices of a recording, given turn by turn. A
+ * voice goes by its name where that opens a turn and is nobody else's. Any other is numbered by first
+ * appearance, and has the `name` with which its texts begin.
+ */
+export function speakerLabels(
+  voices: readonly string[],
+): Map<string, { label: string; name: string | null }> {
+  const turnsOf = Map.groupBy(voices, (voice) => voice);
+  const labels: ReturnType<typeof speakerLabels> = new Map();
+  const taken = new Set<string>();
+  function give(voice: string, label: string, name: string | null): void {
+    labels.set(voice, { label, name });
+    taken.add(label);
+  }
+
+  for (const [voice, turns] of turnsOf) {
+    const label = shorten(nameOf(voice)?.replace(/[\s:：]/g, "") ?? "", MAX_LABEL_LENGTH);
+    const opensTurns = turns.length > 1 || isKnownSpeaker(label);
+    if (label && opensTurns && !taken.has(label)) give(voice, label, null);
+  }
+  for (const [index, voice] of [...turnsOf.keys()].entries()) {
+    if (labels.has(voice)) continue;
+    let number = index + 1;
+    while (taken.has(`说话人${number}`)) number++;
+    give(voice, `说话人${number}`, nameOf(voice));
+  }
+  return labels;
+}
+
+/** Transcription services number the voices; subtitles name them. */
+function nameOf(voice: string): string | null {
+  return /^\d*$/.test(voice.trim()) ? null : oneLine(voice);
 }
 
 /** Who speaks in a chunk; in anything but a conversation, its author. */

@@ -39,6 +39,31 @@ test("several speakers make a conversation, one makes paragraphs", () => {
   expect(transcriptDoc(transcript([], " all "), "t").text).toBe("all");
 });
 
+const LONG = "Maximiliane von Hohenstein";
+
+test.each([
+  ["who speaks once", ["Ann Lee", "Bob", "Ann Lee"], ["AnnLee: x", "说话人2: Bob: x", "AnnLee: x"]],
+  ["a colon in a name", ["Dr: No", "1", "Dr: No"], ["DrNo: x", "说话人2: x", "DrNo: x"]],
+  [
+    "long names that begin alike",
+    [LONG, `${LONG} II`, LONG, `${LONG} II`],
+    [
+      "MaximilianevonHo: x",
+      `说话人2: ${LONG} II: x`,
+      "MaximilianevonHo: x",
+      `说话人2: ${LONG} II: x`,
+    ],
+  ],
+  ["a voice called by another's number", ["0", "说话人1"], ["说话人2: x", "说话人1: x"]],
+])("every turn becomes a chunk under its own speaker: %s", (_, voices, turns) => {
+  const { text, docFormat } = transcriptDoc(
+    transcript(voices.map((voice, at) => say(at, voice, "x"))),
+    "t",
+  );
+  const [, ...chunks] = chunkStructured(text, docFormat);
+  expect(chunks.map(({ content }) => content.trim())).toEqual(turns);
+});
+
 test("chunks of a recording know when their turn was spoken", () => {
   const spoken = transcript([
     say(5000, "1", `Yes.\n\n我: quoted\n\n${"a".repeat(6000)}`),
@@ -90,6 +115,6 @@ there</v> <v Bob>&nbsp;
       { speaker: "Cy", text: "last" },
     ],
   });
-  expect(transcriptDoc(parseSubtitles(vtt, "vtt"), "t").text).toContain("MaryAnn: Hi");
+  expect(transcriptDoc(parseSubtitles(vtt, "vtt"), "t").text).toContain("说话人1: Mary Ann: Hi");
   expect(parseSubtitles("no cue", "srt").sentences).toEqual([]);
 });

@@ -1,6 +1,7 @@
 import type { ChunkAnchor } from "#store";
 import type { DocFormat } from "#vocabulary";
 import { conversationBody, conversationHeader, turnText } from "./conversation-text.ts";
+import { speakerLabels } from "./speakers.ts";
 
 /** What was said in a recording. Times count milliseconds from its start. */
 export type Transcript = {
@@ -64,14 +65,18 @@ function shapeTranscript(transcript: Transcript): { turns: Turn[] | null; paragr
   const speakers = [...new Set(sentences.flatMap(({ speaker }) => speaker ?? []))];
   if (speakers.length < 2) return { turns: null, paragraphs: paragraphsOf(transcript, sentences) };
 
-  const labels = speakerLabels(speakers);
-  const turns: Turn[] = [];
+  const spoken: Turn[] = [];
   for (const { speaker, text, beginMs } of sentences) {
-    const label = labels.get(speaker ?? speakers[0]!)!;
-    const last = turns.at(-1);
-    if (last?.speaker === label) last.text = joinSentences(last.text, text);
-    else turns.push({ speaker: label, text: text.trim(), beginMs });
+    const voice = speaker ?? speakers[0]!;
+    const last = spoken.at(-1);
+    if (last?.speaker === voice) last.text = joinSentences(last.text, text);
+    else spoken.push({ speaker: voice, text: text.trim(), beginMs });
   }
+  const labels = speakerLabels(spoken.map(({ speaker }) => speaker));
+  const turns = spoken.map(({ speaker, text, beginMs }) => {
+    const { label, name } = labels.get(speaker)!;
+    return { speaker: label, text: name ? `${name}: ${text}` : text, beginMs };
+  });
   return { turns, paragraphs: turns.map((turn) => turn.text) };
 }
 
@@ -94,16 +99,6 @@ function paragraphsOf(transcript: Transcript, sentences: TranscriptSentence[]): 
     previousEnd = endMs;
   }
   return paragraphs;
-}
-
-/** Numbered speakers are counted by first appearance; named ones keep their names, without white space. */
-function speakerLabels(speakers: string[]): Map<string, string> {
-  return new Map(
-    speakers.map((speaker, index) => {
-      const name = /^\d+$/.test(speaker) ? "" : speaker.replace(/\s+/g, "");
-      return [speaker, name || `说话人${index + 1}`];
-    }),
-  );
 }
 
 /** Latin words need a blank between sentences, Chinese ones don't. */

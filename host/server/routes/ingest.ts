@@ -11,7 +11,7 @@ import { engineWaitReason } from "#engine";
 import { stageContent } from "#extraction";
 import { enqueueRunNow, getJob, startJob, type IngestQueueEntry } from "#intake";
 import { messages } from "#language";
-import { contentHashOf, createSource, noteCapture, type SourceKind } from "#records";
+import { contentHashOf, createSource, isTextPartial, noteCapture, type SourceKind } from "#records";
 import { newId, type SqliteStoreImpl } from "#store";
 import { shorten } from "#text";
 import { isOneOf } from "#vocabulary";
@@ -106,6 +106,7 @@ async function takeIn(
   if (known) {
     noteCapture(store, known, ingestVia);
     const isRead = Boolean(known.pipelineStats.extractedAt);
+    if (isTextPartial(known)) await stageContent(store, known.sourceId, newId("ingest"), content);
     return { sourceId: known.sourceId, title: sourceTitleOf(known) ?? title, isRead };
   }
   const sourceId = createSource(store, {

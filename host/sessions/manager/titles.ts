@@ -1,6 +1,6 @@
 import type { SessionEvent } from "#harness";
 import { defineMessages, messages } from "#language";
-import { oneLine, shorten } from "#text";
+import { oneLine, shorten, shortenTitle } from "#text";
 import type { LiveSession, UserMessage } from "./live-session.ts";
 import { broadcastHeader, updateHeader } from "./log-writer.ts";
 
@@ -22,7 +22,7 @@ export function rename(live: LiveSession, title: string): void {
 /** An untitled session is named by its first message. */
 export function titleFromPrompt(live: LiveSession, { text, attachments }: UserMessage): void {
   if (live.header.title) return;
-  setTitle(live, shorten(oneLine(text) || (attachments[0]?.name ?? ""), 40));
+  setTitle(live, shortenTitle(oneLine(text) || (attachments[0]?.name ?? ""), 40));
 }
 
 /** An untitled session that only took files into memory is named by them. */

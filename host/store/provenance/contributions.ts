@@ -303,9 +303,9 @@ export class SqliteContributionStore {
   }
 
   /**
-   * After a merge: live assertions that refer to the dropped node now refer to the kept one, and
-   * corrections of its contributions to the contributions that replaced them. Quotes and history stay.
-   * Returns the memories that changed.
+   * After a merge: assertions that refer to the dropped node now refer to the kept one, and corrections
+   * of its contributions to the contributions that replaced them. That includes retracted assertions, which
+   * a recovered run says again. Quotes and history stay. Returns the memories that changed.
    */
   repointNodeReferences(
     droppedNodeId: string,
@@ -316,7 +316,7 @@ export class SqliteContributionStore {
     const replacements = new Map([...newContribIds, [droppedNodeId, keptNodeId]]);
     const referring = CONTRIBUTIONS.select(
       this.#db,
-      `WHERE status IN ('active', 'provisional') AND contrib_id IN (
+      `WHERE status <> 'retired' AND contrib_id IN (
          SELECT contrib_id FROM contribution_references
          WHERE referred_id IN (SELECT value FROM json_each(?))
        )

@@ -1,3 +1,4 @@
+import { LISTED } from "../sql/conditions.ts";
 import type { SqlDatabase, SqlStatement } from "../sql/driver.ts";
 import { fullTextTables, type FullTextKind } from "../schema/schema-search.ts";
 import { buildMatchExpression } from "./tokenizer.ts";
@@ -14,7 +15,12 @@ export type SearchHit = {
 /** Hits, best first. */
 export type SearchPage = { items: SearchHit[]; more: boolean };
 
-export type SearchPageOptions = { limit: number; offset?: number | undefined };
+export type SearchPageOptions = {
+  limit: number;
+  offset?: number | undefined;
+  /** Only chunks of these records; of all when there are none. Nodes and events belong to no one record. */
+  sourceIds?: readonly string[] | undefined;
+};
 
 /** Searches what is written in the memory. Whoever asks decides how good a hit must be. */
 export class SqliteSearchStore {
@@ -52,15 +58,21 @@ export class SqliteSearchStore {
     const { table, id } = fullTextTables[kind];
     const limit = Math.max(Math.trunc(options.limit) || 1, 1);
     const offset = Math.max(Math.trunc(options.offset ?? 0) || 0, 0);
+    const sourceIds =
+      kind === "chunk" && options.sourceIds?.length ? [JSON.stringify(options.sourceIds)] : [];
+    const itsRow = `SELECT 1 FROM fulltext_rows WHERE row_id = ${table}.rowid`;
+    const isWanted =
+      sourceIds.length > 0
+        ? `EXISTS (${itsRow} AND source_id IN ${LISTED})`
+        : `NOT EXISTS (${itsRow} AND item_id IS NULL)`;
     // One row more tells whether there are more. Only an order by `rank` itself spares FTS5 from
     // reading every match.
     const rows = this.#db
       .prepare<Omit<SearchHit, "kind">>(
         `SELECT ${id} AS id, rank, tokens FROM ${table} WHERE ${table} MATCH ?
-         AND NOT EXISTS (SELECT 1 FROM fulltext_rows WHERE row_id = ${table}.rowid AND item_id IS NULL)
-         ORDER BY rank LIMIT ? OFFSET ?`,
+         AND ${isWanted} ORDER BY rank LIMIT ? OFFSET ?`,
       )
-      .all(expression, limit + 1, offset);
+      .all(expression, ...sourceIds, limit + 1, offset);
     const items = rows.slice(0, limit).map((row) => ({ kind, ...row }));
     return { items, more: rows.length > limit };
   }

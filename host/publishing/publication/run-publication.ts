@@ -61,7 +61,8 @@ export class RunPublication {
   /** The node that an asset says it restates. */
   restatedNodeOf(reference: string | undefined): string | null {
     const earlier = reference ? this.references.resolveInRun(reference) : null;
-    return this.nodeOf(earlier?.memoryId ?? reference);
+    const isNode = earlier?.memoryKind === "node" && this.#exists(earlier);
+    return isNode ? earlier.memoryId : this.nodeOf(reference);
   }
 
   entityOf(reference: string | undefined): string | null {

@@ -98,6 +98,7 @@ try {
   await print("progress of 20 records", "/api/sources/status", { sourceIds });
   await print("open words", "/api/dictionary/pending?limit=100");
   await print("answered words", "/api/dictionary/confirmed?limit=500");
+  await print("counts of the settings", "/api/export/counts");
   await printExport();
   await printExport();
 } finally {

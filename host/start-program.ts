@@ -87,8 +87,10 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     development ? desktop.withFaults(keychain, env) : keychain,
     (channel, payload) => window?.broadcast(channel, payload),
   );
+  const largeSaves = desktop.createLargeSaves(platform);
   const program = {
     userData,
+    mounts: [largeSaves.mount],
     token: randomBytes(24).toString("hex"),
     version: packageJson.version,
     secureStorage,
@@ -116,7 +118,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     ...shared,
     devAddress: developerSetting("RENDERER_URL") ?? null,
     development,
-    answers: () => desktop.bridgeAnswers({ ...shared, window: main }),
+    answers: () => desktop.bridgeAnswers({ ...shared, largeSaves, window: main }),
     startBrowser: newBrowser,
     runningCount: libraries.runningCount,
     quit: () => void quit(),

@@ -83,6 +83,10 @@ export const bridge = {
   saveTextFile: request<[{ suggestedName: string; content: string }], string | null>(
     "save-text-file",
   ),
+  /** For a file too large for the bridge: its bytes then go to `saveFileRoute`. Null when the user cancelled. */
+  chooseSavePlace: request<[suggestedName: string], { path: string; ticket: string } | null>(
+    "choose-save-place",
+  ),
   getDesktopState: request<[], DesktopState>("desktop-state"),
   markOnboardingDone: request<[skipped: boolean], DesktopState>("onboarding-done"),
   setPurpose: request<[purpose: Purpose], DesktopState>("set-purpose"),

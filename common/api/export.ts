@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { GraphNode } from "./graph-items.ts";
-import { defineRoute } from "./route.ts";
+import { defineRoute, Ok } from "./route.ts";
 import { SourceListItem } from "./source-items.ts";
 
 export const ExportScope = z.enum(["memory", "knowledge", "cognition", "source"]);
@@ -31,6 +31,12 @@ export const ExportBundle = z.object({
 export type ExportBundle = z.infer<typeof ExportBundle>;
 
 export const exportRoutes = {
+  /** How many entries an export of these parts would hold. */
+  counts: defineRoute({
+    method: "GET",
+    path: "/api/export/counts",
+    response: z.object({ memory: z.int(), knowledge: z.int(), cognition: z.int() }),
+  }),
   read: defineRoute({
     method: "GET",
     path: "/api/export",
@@ -44,3 +50,10 @@ export const exportRoutes = {
     response: ExportBundle,
   }),
 };
+
+/** Takes the bytes of a file whose place the user has chosen; a ticket comes over the bridge and holds once. */
+export const saveFileRoute = defineRoute({
+  method: "POST",
+  path: "/api/desktop/files/:ticket",
+  response: Ok,
+});

@@ -29,7 +29,7 @@ export {
   dictionaryRoutes,
   DictionarySource,
 } from "./dictionary.ts";
-export { ExportBundle, exportRoutes, ExportScope } from "./export.ts";
+export { ExportBundle, exportRoutes, ExportScope, saveFileRoute } from "./export.ts";
 export {
   Binding,
   Connection,

@@ -6,3 +6,4 @@ export { withFaults } from "./keys/keychain-faults.ts";
 export { currentProfile } from "./profiles.ts";
 export { createSecureStorage } from "./keys/secure-storage.ts";
 export { getLocale, initLocale, t } from "./translation.ts";
+export { createLargeSaves } from "./large-saves.ts";

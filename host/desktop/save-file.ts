@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join, parse } from "node:path";
+import { dirname, join, parse } from "node:path";
 import { replaceUserFile } from "#disk";
 import { chooseFileToSave } from "#platform";
 import { t } from "./translation.ts";
@@ -15,11 +15,11 @@ function freePath(path: string): string {
 }
 
 /**
- * Saves a text where the user says, and answers that path; null when the user cancels. On a system
- * without dialogs the file goes into Downloads.
+ * Asks where a file is to be saved; null when the user cancels. On a system without dialogs the file
+ * goes into Downloads.
  */
-export async function saveTextFile(
-  { suggestedName, content }: { suggestedName: string; content: string },
+export async function chooseSavePath(
+  suggestedName: string,
   platform: NodeJS.Platform,
 ): Promise<string | null> {
   const downloads = join(homedir(), "Downloads");
@@ -27,8 +27,27 @@ export async function saveTextFile(
   const texts = { title: t("shell.exportTitle"), button: t("shell.exportButton") };
   const choice = await chooseFileToSave(texts, join(downloads, name), platform);
   if (choice === "cancelled") return null;
-  if (choice === "unavailable") await mkdir(downloads, { recursive: true });
-  const path = choice === "unavailable" ? freePath(join(downloads, name)) : choice.path;
-  await replaceUserFile(path, content);
+  if (choice !== "unavailable") return choice.path;
+  await mkdir(downloads, { recursive: true });
+  return freePath(join(downloads, name));
+}
+
+/** Writes a file among the user's own; a failure names the folder. */
+export async function writeChosenFile(path: string, content: string | Uint8Array[]): Promise<void> {
+  await replaceUserFile(path, content).catch((cause: NodeJS.ErrnoException) => {
+    throw new Error(
+      t("shell.saveFailed", { folder: dirname(path), reason: cause.code ?? cause.message }),
+      { cause },
+    );
+  });
+}
+
+/** Saves a text where the user says, and answers that path; null when the user cancels. */
+export async function saveTextFile(
+  { suggestedName, content }: { suggestedName: string; content: string },
+  platform: NodeJS.Platform,
+): Promise<string | null> {
+  const path = await chooseSavePath(suggestedName, platform);
+  if (path) await writeChosenFile(path, content);
   return path;
 }

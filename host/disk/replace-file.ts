@@ -36,7 +36,10 @@ export function replaceFile(path: string, content: string | Uint8Array): void {
 }
 
 /** Writes a file of any size among the user's own, whole or not at all. */
-export async function replaceUserFile(path: string, content: string | Uint8Array): Promise<void> {
+export async function replaceUserFile(
+  path: string,
+  content: string | Uint8Array | Uint8Array[],
+): Promise<void> {
   const temporary = beside(path);
   try {
     await writeFile(temporary, content, { flag: "wx", flush: true });

@@ -1,6 +1,7 @@
-import { readFileSync } from "node:fs";
-import { replaceFile } from "#disk";
+import { renameSync } from "node:fs";
+import { readTextIfPresent, replaceFile } from "#disk";
 import { ModelPrefs, type ModelPrefsPatch } from "#harness";
+import { parseObject } from "#text";
 
 /** The user's choice of models and own endpoints, in one file; read once, then served from memory. */
 export class PrefsStore {
@@ -12,7 +13,7 @@ export class PrefsStore {
   }
 
   get(): ModelPrefs {
-    return (this.#prefs ??= ModelPrefs.safeParse(this.#read()).data ?? ModelPrefs.parse({}));
+    return (this.#prefs ??= this.#read() ?? ModelPrefs.parse({}));
   }
 
   /** Absent keys keep their value; null clears one. An invalid patch changes nothing. */
@@ -23,14 +24,16 @@ export class PrefsStore {
     return (this.#prefs = prefs);
   }
 
-  #read(): unknown {
-    try {
-      return JSON.parse(readFileSync(this.#path, "utf8"));
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "ENOENT") {
-        console.warn(`[harness] 偏好文件读不出来,按空处理:${this.#path}`, error);
-      }
-      return {};
+  /** Content that can't be used is put aside: the next change would overwrite what is left of it. */
+  #read(): ModelPrefs | undefined {
+    const text = readTextIfPresent(this.#path);
+    if (text === null) return undefined;
+    const { data } = ModelPrefs.safeParse(parseObject(text));
+    if (!data) {
+      const aside = `${this.#path}.damaged-${Date.now()}`;
+      renameSync(this.#path, aside);
+      console.warn(`[harness] 偏好文件读不出来,按空处理,原文件保留在:${aside}`);
     }
+    return data;
   }
 }

@@ -1,4 +1,12 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -75,18 +83,31 @@ test("a patch of the preferences changes what it names", () => {
   expect(new PrefsStore(path).get()).toEqual(expected);
 });
 
-test.each([
-  ["{", 1],
-  ['{"defaultModel":1,"defaultThinkingOptionId":"low"}', 0],
-])("preferences that read %s are the standard ones", (content, warnings) => {
-  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-  writeFileSync(join(folder, "prefs.json"), content);
-  expect(new PrefsStore(join(folder, "prefs.json")).get()).toEqual({
-    defaultModel: null,
-    defaultThinkingOptionId: null,
-    endpoints: [],
-  });
-  expect(warn).toHaveBeenCalledTimes(warnings);
+test.each(["{", '{"defaultModel":"a/b","endpoints":[{"id":"wrong"}]}'])(
+  "preferences that read %s are the standard ones, and are put aside",
+  (content) => {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    writeFileSync(join(folder, "prefs.json"), content);
+    expect(
+      new PrefsStore(join(folder, "prefs.json")).set({ defaultThinkingOptionId: "low" }),
+    ).toEqual({
+      defaultModel: null,
+      defaultThinkingOptionId: "low",
+      endpoints: [],
+    });
+    const aside = readdirSync(folder).find((name) => name.includes("damaged"))!;
+    expect(readFileSync(join(folder, aside), "utf8")).toBe(content);
+  },
+);
+
+test("preferences that can't be read for the moment are not taken for empty", () => {
+  const path = join(folder, "prefs.json");
+  const prefs = new PrefsStore(path);
+  mkdirSync(path);
+  expect(() => prefs.get()).toThrow("EISDIR");
+  rmSync(path, { recursive: true });
+  writeFileSync(path, '{"defaultModel":"a/b"}');
+  expect(prefs.get().defaultModel).toBe("a/b");
 });
 
 test("a damaged file of menus is replaced", async () => {

@@ -64,10 +64,11 @@ export async function openWindow(
       color: colour(browser.options.background),
     }),
     // The page may reach the library's server on this computer; browsers know it by either name.
-    ...["loopback-network", "local-network-access", "notifications"].map((name) =>
-      devTools
-        .send("Browser.setPermission", { permission: { name }, setting: "granted", origin })
-        .catch(() => {}),
+    ...["loopback-network", "local-network-access", "notifications", "clipboard-write"].map(
+      (name) =>
+        devTools
+          .send("Browser.setPermission", { permission: { name }, setting: "granted", origin })
+          .catch(() => {}),
     ),
     devTools.send("Target.setDiscoverTargets", { discover: true }),
     // The plain ground is painted first, so that the window never flashes white. The question fails

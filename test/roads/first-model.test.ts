@@ -78,6 +78,8 @@ test("a new user gets from a key to an answer out of the memory", async () => {
 
   const later = await program.start();
   await press(later, "Settings");
+  await press(later, "Add model");
+  await press(later, "Manage connected models");
   await later.getByRole("button", { name: /deepseek\/deepseek-new/ }).waitFor();
   await press(later, "Delete");
   await later.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
@@ -115,7 +117,7 @@ test("without a keychain, a vendor of the environment and a server of one's own 
   expect(vendor.requests.at(-1)).toMatchObject({ key: "sk-environment" });
 
   await press(page, "Settings");
-  await press(page, "+ Add provider");
+  await press(page, "Add model");
   await press(page, /^OpenAI-compatible/);
   await page.getByPlaceholder(/^Name/).fill("My computer");
   await page.getByPlaceholder(/example/).fill(vendor.baseUrl);

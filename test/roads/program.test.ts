@@ -30,6 +30,7 @@ test("a dropped file is read into memories and is there after a restart", async 
 
   // A second start hands over to the first.
   expect(await program.run()).toBe(0);
+  await first.getByRole("button", { name: "Settings" }).click();
   await first.getByText("繁體中文").click();
   await first.getByText("已完成").waitFor();
   expect(await program.stop()).toEqual([0]);

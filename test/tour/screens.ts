@@ -15,6 +15,8 @@ function at(address: Address | ((sample: Sample) => Address), ...buttons: string
   };
 }
 
+const SETTINGS = "workspace:workspace.settings";
+
 /** Every screen of the window. Whoever builds one adds its line. */
 export const SCREENS: Record<string, Way> = {
   workspace: at({}),
@@ -23,5 +25,24 @@ export const SCREENS: Record<string, Way> = {
   "chat-cited": at(({ chats }) => ({ agent: chats.cited })),
   "chat-files": at(({ chats }) => ({ agent: chats.files })),
   "chat-waiting": at(({ chats }) => ({ agent: chats.waiting })),
-  settings: at({}, "workspace:workspace.settings"),
+  settings: at({}, SETTINGS),
+  "settings-group": async (sample, t) => {
+    await at({}, SETTINGS)(sample, t);
+    await sample.page
+      .getByRole("button", { name: /\bAPI\b/ })
+      .first()
+      .click();
+  },
+  "settings-add": at({}, SETTINGS, "settings:overview.addModel"),
+  "settings-models": at({}, SETTINGS, "settings:overview.addModel", "settings:shell.manageModels"),
+  "settings-dictionary": at(
+    {},
+    SETTINGS,
+    "settings:shell.title.dictionary",
+    "settings:dictionaryPage.batchSkip",
+    "common:edit",
+  ),
+  "settings-export": at({}, SETTINGS, "settings:shell.title.export"),
+  "settings-contact": at({}, SETTINGS, "settings:shell.title.contact"),
+  "settings-erase": at({}, SETTINGS, "settings:shell.wipe"),
 };

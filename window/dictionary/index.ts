@@ -5,7 +5,7 @@ export {
   meaningAnswer,
   pendingGroups,
   pendingMatches,
-  targetKindOf,
+  waitingRecords,
 } from "./cards.ts";
 export {
   useAnswerDictionary,

@@ -37,12 +37,15 @@ interface AnyOptions {
   params?: Record<string, string>;
   query?: object;
   body?: unknown;
+  bytes?: Blob;
   signal?: AbortSignal | undefined;
 }
 
 /** A route asks for its path's parameters and its body; the rest is the caller's choice. */
 export type CallOptions<Route extends RouteDefinition> = {
   query?: QueryOf<Route>;
+  /** Sent as they are, to a route without a JSON body. */
+  bytes?: Blob;
   signal?: AbortSignal | undefined;
 } & ([PathParameter<Route["path"]>] extends [never]
   ? object
@@ -66,12 +69,12 @@ export function buildUrl(origin: string, path: string, query: object = {}): stri
   return url.href;
 }
 
-async function send<Route extends RouteDefinition>(
-  route: Route,
+async function send(
+  route: RouteDefinition,
   url: string,
-  body: string | FormData | undefined,
+  body: string | FormData | Blob | undefined,
   signal: AbortSignal | undefined,
-): Promise<AnswerOf<Route>> {
+): Promise<Response> {
   const headers = {
     authorization: `Bearer ${getServerInfo().token}`,
     ...localeHeaders(),
@@ -85,21 +88,32 @@ async function send<Route extends RouteDefinition>(
     const text = errorTextFor("network");
     throw new ApiError({ status: 0, text, code: "network", details });
   }
-  if (response.ok) return (await response.json()) as AnswerOf<Route>;
+  if (response.ok) return response;
   const { error, code, details } = (await response.json().catch(() => ({}))) as Partial<ErrorBody>;
   throw new ApiError({ status: response.status, text: error, code, details });
 }
 
+type CallArguments<Route extends RouteDefinition> =
+  object extends CallOptions<Route>
+    ? [options?: CallOptions<Route>]
+    : [options: CallOptions<Route>];
+
 /** Calls a route of the library. A refusal is an `ApiError`. */
 export async function api<Route extends RouteDefinition>(
   route: Route,
-  ...[options]: object extends CallOptions<Route>
-    ? [options?: CallOptions<Route>]
-    : [options: CallOptions<Route>]
+  ...options: CallArguments<Route>
 ): Promise<AnswerOf<Route>> {
-  const { params, query, body, signal } = (options ?? {}) as AnyOptions;
+  return (await (await apiResponse(route, ...options)).json()) as AnswerOf<Route>;
+}
+
+/** Calls a route and leaves its answer unread, for one that is too large to parse on this thread. */
+export async function apiResponse<Route extends RouteDefinition>(
+  route: Route,
+  ...[options]: CallArguments<Route>
+): Promise<Response> {
+  const { params, query, body, bytes, signal } = (options ?? {}) as AnyOptions;
   const url = buildUrl(getServerInfo().origin, buildPath(route.path, params), query);
-  return send(route, url, body === undefined ? undefined : JSON.stringify(body), signal);
+  return send(route, url, body === undefined ? bytes : JSON.stringify(body), signal);
 }
 
 /** Calls a route that takes files. */
@@ -108,5 +122,6 @@ export async function apiForm<Route extends RouteDefinition>(
   form: FormData,
   signal?: AbortSignal,
 ): Promise<AnswerOf<Route>> {
-  return send(route, buildUrl(getServerInfo().origin, route.path), form, signal);
+  const response = await send(route, buildUrl(getServerInfo().origin, route.path), form, signal);
+  return (await response.json()) as AnswerOf<Route>;
 }

@@ -1,5 +1,5 @@
 import { skipToken, useQuery } from "@tanstack/react-query";
-import { routes, type ErrorBody, type QueryOf } from "#api";
+import { routes, saveFileRoute, type ErrorBody, type QueryOf } from "#api";
 import { api, apiForm, buildPath, buildUrl } from "./api.ts";
 import { i18n, localeHeaders } from "./locale.ts";
 import { queryKeys } from "./query-keys.ts";
@@ -31,6 +31,13 @@ export async function downloadUrl(url: string, name: string): Promise<void> {
   const href = URL.createObjectURL(await response.blob());
   Object.assign(document.createElement("a"), { href, download: name }).click();
   setTimeout(() => URL.revokeObjectURL(href), RELEASE_MS);
+}
+
+/** Saves a file of any size where the user says, and answers that path; null when the user cancels. */
+export async function saveFile(suggestedName: string, bytes: Blob): Promise<string | null> {
+  const place = await window.kestrilon.chooseSavePlace(suggestedName);
+  if (place) await api(saveFileRoute, { params: { ticket: place.ticket }, bytes });
+  return place?.path ?? null;
 }
 
 export const revealInFolder = (path: string): Promise<void> =>

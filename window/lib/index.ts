@@ -28,7 +28,15 @@ export {
   useModelPrefs,
   useProviders,
 } from "./agent-queries.ts";
-export { api, apiForm, ApiError, buildPath, buildUrl, type CallOptions } from "./api.ts";
+export {
+  api,
+  apiForm,
+  ApiError,
+  apiResponse,
+  buildPath,
+  buildUrl,
+  type CallOptions,
+} from "./api.ts";
 export { attachIngest, attachmentAsFile, type IngestOutcome } from "./attachments.ts";
 export { avatarInitial, fileToAvatar } from "./avatar.ts";
 export {
@@ -62,6 +70,7 @@ export {
   downloadUrl,
   previewUpload,
   revealInFolder,
+  saveFile,
   sourceFileUrl,
   sourcePreview,
   sourceThumbUrl,
@@ -152,6 +161,7 @@ export {
 } from "./paths.ts";
 export {
   resetLibraryQueries,
+  useIsSwitchingProfile,
   useProfileMutation,
   useProfiles,
   useProfileSwitch,

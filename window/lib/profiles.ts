@@ -1,4 +1,4 @@
-import { useMutation, useQuery } from "@tanstack/react-query";
+import { useIsMutating, useMutation, useQuery } from "@tanstack/react-query";
 import { useEffect, useEffectEvent } from "react";
 import type { ProfileList } from "#api";
 import { queryClient } from "./query-client.ts";
@@ -18,12 +18,16 @@ export function useProfileMutation<Args extends unknown[]>(
   operation: (...args: Args) => Promise<ProfileList>,
 ) {
   return useMutation({
+    mutationKey: queryKeys.profiles(),
     mutationFn: (args: Args) => operation(...args),
     onSuccess: (list) => void queryClient.setQueryData(queryKeys.profiles(), list),
   });
 }
 
 export const useSwitchProfile = () => useProfileMutation(window.kestrilon.profiles.switch);
+
+/** Whether a change of profiles that this window asked for is under way. */
+export const useIsSwitchingProfile = () => useIsMutating({ mutationKey: queryKeys.profiles() }) > 0;
 
 /** Follows the host's list, and calls back whenever another library has been opened. */
 export function useProfileSwitch(onSwitch: () => void): void {

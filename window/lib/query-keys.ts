@@ -42,6 +42,7 @@ export const queryKeys = {
   entityProfile: (id: string) => ["graph", "entity", id],
   graphReviews: (sourceId?: string) => ["graph", "reviews", ...ofSource(sourceId)],
   graphSearch: (q: string, view: string) => ["graph", "search", view, q],
+  memoryCounts: () => ["graph", "counts"],
   memoryMerges: () => ["memory", "merges"],
 
   agents: () => ["harness", "agents"],

@@ -7,7 +7,7 @@ import {
   useModelPrefs,
   useProviders,
 } from "#window/lib";
-import { Button, Section, tellFailure } from "#window/ui";
+import { Button, Section, toastError } from "#window/ui";
 import { DefaultModelCard } from "./default-model-card.tsx";
 import { saveDefaultModel, type ModelChoice } from "./model-changes.ts";
 import { providerOf } from "./model-ids.ts";
@@ -26,7 +26,7 @@ interface ConnectedModelsProps {
 }
 
 /** Every pick counts, also one made while the last is still being saved. */
-const pick = (choice: ModelChoice) => void saveDefaultModel(choice).catch(tellFailure);
+const pick = (choice: ModelChoice) => void saveDefaultModel(choice).catch(toastError);
 
 /** The default model, and the vendors that can be used. */
 export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedModelsProps) {

@@ -8,7 +8,7 @@ import {
   refreshModelCatalog,
   saveModelPrefs,
 } from "#window/lib";
-import { tellFailure, toast } from "#window/ui";
+import { toastError, toast } from "#window/ui";
 import { providerOf } from "./model-ids.ts";
 
 type Endpoints = readonly CustomEndpoint[];
@@ -60,7 +60,7 @@ export async function addEndpoint({ name, baseUrl, apiKey }: NewEndpoint): Promi
   await changeEndpoints((endpoints) => [...endpoints, { id, name, baseUrl, models: [] }]);
   const isComplete =
     !apiKey ||
-    (await harness.rpc("credential/set", { provider: id, apiKey }).then(() => true, tellFailure));
+    (await harness.rpc("credential/set", { provider: id, apiKey }).then(() => true, toastError));
   await refreshModelCatalog();
   if (isComplete) toast(i18n.t("model:modelAccess.endpointAdded", { name }), "success");
   return id;

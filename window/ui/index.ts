@@ -25,6 +25,7 @@ export {
 export { InfiniteSentinel } from "./infinite-sentinel.tsx";
 export { keepFocus } from "./keep-focus.ts";
 export { KindDot, type Dimension } from "./kind-dot.tsx";
+export { LocaleToggle } from "./locale-toggle.tsx";
 export { Mascot, type MascotScene } from "./mascot.tsx";
 export { OfflineBanner } from "./offline-banner.tsx";
 export { confirm, openDialog, prompt } from "./questions.ts";
@@ -41,7 +42,7 @@ export { ThemeToggle } from "./theme-toggle.tsx";
 export { Toaster } from "./toaster.tsx";
 export { dismissToast, toast, toastError, type ToastAction, type ToastTone } from "./toasts.ts";
 export { HelpTip, Tooltip, TooltipContent, TooltipProvider } from "./tooltip.tsx";
-export { tellFailure, useChange } from "./use-change.ts";
+export { useChange } from "./use-change.ts";
 export { Skeleton, Spinner } from "./waiting.tsx";
 export { download } from "./download.ts";
 export { Wordmark } from "./wordmark.tsx";

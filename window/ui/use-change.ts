@@ -1,11 +1,6 @@
 import { useMutation, type MutateOptions } from "@tanstack/react-query";
 import { useRef } from "react";
-import { errorText } from "#window/lib";
-import { toast } from "./toasts.ts";
-
-export function tellFailure(error: unknown): void {
-  toast(errorText(error), "error");
-}
+import { toastError } from "./toasts.ts";
 
 /**
  * A change that the user makes, one at a time: a second press while it runs does nothing. Its
@@ -14,7 +9,7 @@ export function tellFailure(error: unknown): void {
  */
 export function useChange<Variables = void, Result = void>(
   change: (variables: Variables) => Promise<Result>,
-  onError: (error: unknown) => void = tellFailure,
+  onError: (error: unknown) => void = toastError,
 ) {
   // `isPending` changes with the next drawing, too late for a double click.
   const isRunning = useRef(false);

@@ -6,6 +6,7 @@ import { showItemInFolder } from "#platform";
 import { isObject } from "#text";
 import { markOnboarded, readDesktopState, setCloseAction, setPurpose } from "../desktop-state.ts";
 import { setIdentity } from "../identity.ts";
+import type { LargeSaves } from "../large-saves.ts";
 import type { Libraries } from "../library/libraries.ts";
 import type { ProgramRun } from "../library/library-options.ts";
 import { profileChanges } from "../profile-changes.ts";
@@ -21,6 +22,7 @@ interface Desktop extends Pick<ProgramRun, "userData" | "secureStorage"> {
   libraries: Libraries;
   window: Pick<MainWindow, "broadcast" | "clearHttpCache">;
   links: OutsideLinks;
+  largeSaves: LargeSaves;
   /** Folders that stand in for the folder dialog's answers. */
   scriptedFolders?: string | undefined;
 }
@@ -63,6 +65,7 @@ export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
         throw new Error("saveTextFile 需要 suggestedName 与 content");
       return saveTextFile({ suggestedName, content }, platform);
     },
+    chooseSavePlace: (name) => desktop.largeSaves.choose(text(name, "chooseSavePlace 需要文件名")),
 
     getDesktopState: () => readDesktopState(userData),
     markOnboardingDone: (skipped) => markOnboarded(userData, skipped === true),

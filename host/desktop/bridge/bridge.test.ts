@@ -24,7 +24,14 @@ const links = outsideLinks({
   isMuted: true,
 });
 const unused = {} as never;
-const desktop = { userData, secureStorage: unused, window: unused, libraries, links };
+const desktop = {
+  userData,
+  secureStorage: unused,
+  window: unused,
+  largeSaves: unused,
+  libraries,
+  links,
+};
 const answer = answerCalls(bridgeAnswers({ ...desktop, platform }), pages);
 
 test("only the window's own frame on the program's page is answered", async () => {

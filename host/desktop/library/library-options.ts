@@ -1,5 +1,6 @@
 import type { CredentialStore, Fetch } from "#models";
 import type { Environment } from "#platform";
+import type { LocalServerOptions } from "#server";
 import type { LibraryDirs } from "./library-dirs.ts";
 import type { SecureStorage } from "../keys/secure-storage.ts";
 
@@ -14,6 +15,8 @@ export interface ProgramRun {
   shellEnv: Promise<Environment>;
   /** Leads to the vendors of models. */
   fetch: Fetch;
+  /** What the desktop itself answers on the server of every library. */
+  mounts?: LocalServerOptions["mounts"];
   /** Where a development run keeps the default profile's memory, in place of its usual folder. */
   defaultDataDir?: string | undefined;
 }

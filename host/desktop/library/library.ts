@@ -70,7 +70,8 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   });
   const cache = process.env["KESTRILON_EMBEDDING_CACHE_DIR"] || embeddingCache(userData);
   const env = { KESTRILON_EMBEDDING_CACHE_DIR: cache };
-  const server = await startLocalServer({ dataDir: dirs.data, token, port, env, mounts: [mount] });
+  const mounts = [mount, ...(options.mounts ?? [])];
+  const server = await startLocalServer({ dataDir: dirs.data, token, port, env, mounts });
   log(`local api at ${server.origin} (${dirs.data})`);
 
   async function assemble(): Promise<Harness | null> {

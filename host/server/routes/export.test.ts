@@ -52,6 +52,8 @@ test("what is asked for is exported, in the order of ids and without what is hid
   const rest = await bundle("cognition,knowledge");
   expect(rest.knowledge!.map(({ nodeId }) => nodeId)).toEqual(["k1", "k2"]);
   expect(rest.cognition).toEqual([]);
+  const counts = await library.fetch(`/api/export/counts?token=${library.server.token}`);
+  expect(await counts.json()).toEqual({ memory: 1, knowledge: 2, cognition: 0 });
   for (const scopes of ["", "memory,,source", "entity"])
     expect((await read(scopes)).status).toBe(400);
 });

@@ -11,6 +11,8 @@ import { mount } from "../mount.ts";
 /** All that the user may take away, in one answer. */
 export const exportApp = new Hono<RequestState>();
 
+mount(exportApp, exportRoutes.counts, ({ store }) => store.admin.exportCounts());
+
 mount(exportApp, exportRoutes.read, ({ store, query }) => {
   const snapshot = openSnapshot(store);
   const pieces = exportText(snapshot, query.scopes).map((piece) => Buffer.from(piece));

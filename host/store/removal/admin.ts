@@ -235,6 +235,21 @@ export class SqliteAdminStore {
     };
   }
 
+  /** What an export would hold. Hidden rows are subtracted, so that only indexes are read. */
+  exportCounts(): { memory: number; knowledge: number; cognition: number } {
+    const shown = (rows: string) =>
+      this.#count(rows) - this.#count(`${rows} AND visibility = 'hidden'`);
+    const nodes = (assetClass: string) =>
+      shown(
+        `graph_nodes WHERE asset_class = '${assetClass}' AND lifecycle_status IN ('active', 'candidate')`,
+      );
+    return {
+      memory: shown("memory_events WHERE true"),
+      knowledge: nodes("knowledge"),
+      cognition: nodes("cognition"),
+    };
+  }
+
   exportManifest(): {
     userId: string;
     dbPath: string;

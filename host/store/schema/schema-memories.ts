@@ -82,6 +82,7 @@ CREATE TABLE IF NOT EXISTS graph_nodes (
   CHECK (${kindOfClass})
 ) STRICT;
 CREATE INDEX IF NOT EXISTS graph_nodes_class_idx ON graph_nodes (asset_class, lifecycle_status);
+CREATE INDEX IF NOT EXISTS graph_nodes_hidden_idx ON graph_nodes (asset_class, lifecycle_status) WHERE visibility = 'hidden';
 CREATE INDEX IF NOT EXISTS graph_nodes_anchor_idx ON graph_nodes (anchor_id);
 CREATE INDEX IF NOT EXISTS graph_nodes_call_idx ON graph_nodes (call_state, last_contact DESC);
 CREATE INDEX IF NOT EXISTS graph_nodes_updated_idx ON graph_nodes (updated_at);
@@ -164,6 +165,7 @@ CREATE INDEX IF NOT EXISTS memory_events_occurred_idx ON memory_events (occurred
 CREATE INDEX IF NOT EXISTS memory_events_precision_idx ON memory_events (time_status, time_precision, occurred_at DESC);
 CREATE INDEX IF NOT EXISTS memory_events_supersedes_idx ON memory_events (supersedes_id)
   WHERE supersedes_id IS NOT NULL;
+CREATE INDEX IF NOT EXISTS memory_events_hidden_idx ON memory_events (visibility) WHERE visibility = 'hidden';
 CREATE INDEX IF NOT EXISTS memory_events_project_idx ON memory_events (project_id);
 CREATE INDEX IF NOT EXISTS memory_events_subject_idx ON memory_events (subject_kind, subject_id);
 CREATE INDEX IF NOT EXISTS memory_events_type_idx ON memory_events (event_type, occurred_at DESC);

@@ -13,7 +13,7 @@ export const agentRun = new Store(EMPTY_AGENT_RUN);
 /** The page of the settings that is shown; null while they are closed. */
 export const settingsView = new Store<SettingsView | null>(null);
 
-export const openProfile = (view: SettingsView = "models") => settingsView.set(view);
+export const openProfile = (view: SettingsView = "root") => settingsView.set(view);
 export const closeProfile = () => settingsView.set(null);
 
 /** The settings cover every other destination: going to one closes them first. */

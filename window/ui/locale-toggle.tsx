@@ -1,7 +1,7 @@
-import { useTranslation } from "react-i18next";
 import { DESKTOP_LOCALES, type DesktopLocale } from "#catalogue";
-import { errorText, setLocale, useLocale } from "#window/lib";
-import { ChoiceToggle, toast } from "#window/ui";
+import { setLocale, useLocale } from "#window/lib";
+import { ChoiceToggle } from "./choice-toggle.tsx";
+import { toastError } from "./toasts.ts";
 
 // Each language in its own words, so that nobody gets lost in another.
 const names: Record<DesktopLocale, string> = {
@@ -10,17 +10,14 @@ const names: Record<DesktopLocale, string> = {
   en: "English",
 };
 
-export function LanguageChoice() {
-  const { t } = useTranslation("settings");
+export function LocaleToggle({ label }: { label: string }) {
   return (
     <ChoiceToggle
       separate
-      label={t("overview.uiLanguage")}
+      label={label}
       options={DESKTOP_LOCALES.map((value) => ({ value, label: names[value] }))}
       value={useLocale()}
-      onChange={(locale) => {
-        setLocale(locale).catch((error: unknown) => toast(errorText(error), "error", 5000));
-      }}
+      onChange={(locale) => void setLocale(locale).catch(toastError)}
     />
   );
 }

@@ -3,14 +3,23 @@ import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testi
 import { useState } from "react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { SecureStorageStatus } from "#api";
-import type { ModelPrefs, ModelPrefsPatch, ProviderInfo } from "#harness";
+import {
+  CompatibleModelDef,
+  type ModelPrefs,
+  type ModelPrefsPatch,
+  type ProviderInfo,
+} from "#harness";
 import { getModelPref, initLocale, queryClient, setModelPref, setServerInfo } from "#window/lib";
 import { ConfirmHost, Toaster, TooltipProvider } from "#window/ui";
-import { SettingsPage, type SettingsView } from "./settings-page.tsx";
+import { SettingsPage, type SettingsView } from "./index.ts";
+
+const ignore = () => {};
+const onWiped = vi.fn<() => void>();
 
 function Settings({ initialView }: { initialView: SettingsView }) {
   const [view, setView] = useState(initialView);
-  return <SettingsPage view={view} onViewChange={setView} onClose={() => {}} />;
+  const listeners = { onClose: ignore, onWiped, onImported: ignore, onOpenSource: ignore };
+  return <SettingsPage view={view} onViewChange={setView} {...listeners} />;
 }
 
 const vendors = { deepseek: "DeepSeek", openai: "OpenAI" };
@@ -67,7 +76,11 @@ class Host {
     return resolve;
   }
 
-  readonly fetch = async (_: string, { body }: RequestInit): Promise<Response> => {
+  wipe: () => Response = () => Response.json({});
+
+  readonly fetch = async (url: string, { body }: RequestInit): Promise<Response> => {
+    if (url.endsWith("/wipe-all")) return this.wipe();
+    if (url.includes("/dictionary/")) return Response.json({ items: [], total: 0 });
     const { method, params } = JSON.parse(body as string);
     if (method.endsWith("/set")) await this.#gate;
     const error = { code: -32603, message: `${method} failed` };
@@ -85,13 +98,20 @@ const endpoint = (name: string) => ({
 });
 
 let host: Host;
+const clearHttpCache = vi.fn<() => Promise<void>>(async () => {});
+const profiles = { list: async () => ({ currentId: "default" }), onChange: () => ignore };
 let tellStatus: (status: SecureStorageStatus) => void;
 beforeAll(() => {
   const secureStorage = {
     status: () => new Promise<never>(() => {}),
     onStatus: (listener: typeof tellStatus) => void (tellStatus = listener),
   };
-  vi.stubGlobal("kestrilon", { secureStorage });
+  vi.stubGlobal("kestrilon", {
+    secureStorage,
+    profiles,
+    clearHttpCache,
+    getDesktopState: () => ({ identity: {} }),
+  });
   // Nothing is laid out here.
   Element.prototype.scrollIntoView = () => {};
   Element.prototype.scrollTo = () => {};
@@ -106,6 +126,7 @@ afterEach(() => {
   cleanup();
   queryClient.clear();
   localStorage.clear();
+  vi.clearAllMocks();
 });
 
 function show(initialView: "models" | "models-add" = "models") {
@@ -223,4 +244,56 @@ test.each([
   type(/Ollama\)$/, "secret");
   expect(await button("Add")).toHaveProperty("disabled", true);
   act(() => tellStatus({ available: true, decryptFailed: false }));
+});
+
+test("an address that can't be called is refused, and a double click adds one endpoint", async () => {
+  show("models-add");
+  await press(/^OpenAI-compatible/);
+  for (const address of ["https://me:secret@example.org/v1", "localhost:11434/v1"]) {
+    type(/example/, address);
+    expect(screen.queryByRole("alert")).toBeNull();
+    await press("Add");
+    expect(screen.getByRole("alert").textContent).toContain("must begin with http");
+  }
+  type(/^Name/, "Mine");
+  type(/example/, "http://localhost/v1");
+  const add = await button("Add");
+  act(() => [add, add].forEach((again) => again.click()));
+  await card("Mine");
+  expect(host.prefs.endpoints).toHaveLength(1);
+});
+
+test("an endpoint's registry is one stop for Tab and takes the arrow keys", async () => {
+  const models = ["a", "b", "c"].map((id) => CompatibleModelDef.parse({ id, name: id }));
+  host.prefs.endpoints = [{ ...endpoint("Mine"), models }];
+  show();
+  await press(/^Mine/);
+  const rows = within(await card("Mine")).getAllByRole("button", { name: "Delete" });
+  expect(rows.map(({ tabIndex }) => tabIndex)).toEqual([0, -1, -1]);
+  fireEvent.keyDown(rows[0]!, { key: "ArrowUp" });
+  expect(document.activeElement).toBe(rows[2]);
+  expect(rows.map(({ tabIndex }) => tabIndex)).toEqual([-1, -1, 0]);
+});
+
+const refusal = (code: string) => () => Response.json({ code }, { status: 500 });
+const lostConnection = () => {
+  throw new TypeError("Failed to fetch");
+};
+
+test.each([
+  [/graph is being organized/, refusal("graph_link_running"), false],
+  [/disk cleanup did not finish/, refusal("wipe_compact_failed"), true],
+  [/Cannot reach the local service/, lostConnection, true],
+])("an erase that fails with %s", async (message, wipe, isForgotten) => {
+  host.wipe = wipe;
+  queryClient.setQueryData(["sources", "body", "a"], "A record's text");
+  show();
+  await press(/^Erase all memory/);
+  const question = await screen.findByRole("dialog");
+  type("Type ERASE", "erase");
+  await press("Erase", question);
+  await screen.findByText(message);
+  expect(queryClient.getQueryData(["sources", "body", "a"]) === undefined).toBe(isForgotten);
+  for (const told of [onWiped, clearHttpCache])
+    expect(told).toHaveBeenCalledTimes(Number(isForgotten));
 });

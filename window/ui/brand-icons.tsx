@@ -1,5 +1,6 @@
-import { Bird, Cpu } from "lucide-react";
+import { Cpu } from "lucide-react";
 import { classes } from "./classes.ts";
+import { FigureMark } from "./mascot/figure-mark.tsx";
 
 interface Mark {
   initials: string;
@@ -71,12 +72,12 @@ export function AgentIcon({ provider, size = 18, className }: AgentIconProps) {
     <span
       aria-hidden
       className={classes(
-        "inline-flex shrink-0 items-center justify-center bg-accent/18 text-accent",
+        "inline-flex shrink-0 items-center justify-center bg-accent/18",
         className,
       )}
       style={{ width: size, height: size, borderRadius: radius }}
     >
-      <Bird size={size * 0.68} strokeWidth={1.8} />
+      <FigureMark height={Math.round(size * 0.76)} />
     </span>
   );
 }

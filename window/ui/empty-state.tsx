@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { classes } from "./classes.ts";
-import { Mascot, type MascotScene } from "./mascot.tsx";
+import { Mascot, type MascotScene } from "./mascot/mascot.tsx";
 
 interface EmptyStateProps {
   /** Takes the mascot's place; null leaves the place empty. */

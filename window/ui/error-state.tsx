@@ -4,7 +4,7 @@ import { classifyErrorState } from "#window/lib";
 import { Button } from "./button.tsx";
 import { classes } from "./classes.ts";
 import { ErrorDetails } from "./error-details.tsx";
-import { Mascot } from "./mascot.tsx";
+import { Mascot } from "./mascot/mascot.tsx";
 import { toast } from "./toasts.ts";
 
 interface ErrorStateProps {
@@ -51,7 +51,11 @@ export function ErrorState({
         className,
       )}
     >
-      {isPage && <Mascot size={88} variant={kind === "connection" ? "network" : "error"} />}
+      {isPage && (
+        <div aria-hidden>
+          <Mascot size={88} variant={kind === "connection" ? "network" : "error"} />
+        </div>
+      )}
       <h2 id={heading} className={classes("text-[12.5px] font-semibold", isPage && "text-[17px]")}>
         {title ?? t(`errorState.${kind}.title`)}
       </h2>

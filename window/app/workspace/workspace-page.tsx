@@ -2,7 +2,7 @@ import { Suspense, useEffect, type ReactNode } from "react";
 import { DropZone } from "#window/features/composer";
 import { preloadChatPage } from "#window/features/conversation";
 import { parseFileRef, useStore } from "#window/lib";
-import { classes, OfflineBanner, SecureStorageAlert, Toaster } from "#window/ui";
+import { classes, InSight, OfflineBanner, SecureStorageAlert, Toaster } from "#window/ui";
 import { overlayOf } from "./address-operations.ts";
 import { useAddress } from "./address.ts";
 import { settleSoon } from "./first-screen.ts";
@@ -24,7 +24,9 @@ function Stage() {
     <>
       <div className="absolute inset-0 isolate" inert={overlay !== null}>
         <Suspense>
-          <Shown active={!overlay && !isUnderSettings} />
+          <InSight when={!overlay}>
+            <Shown active={!overlay && !isUnderSettings} />
+          </InSight>
         </Suspense>
       </div>
       {overlay && (
@@ -44,6 +46,7 @@ function FilePane() {
 /** Everything right of the sidebar; the settings cover it whole. */
 function MainArea({ children }: { children: ReactNode }) {
   const isFolded = useStore(folded);
+  const isUnderSettings = useStore(settingsView) !== null;
   return (
     <main
       className={classes(
@@ -51,8 +54,8 @@ function MainArea({ children }: { children: ReactNode }) {
         !isFolded && "ml-79",
       )}
     >
-      <div className="flex h-full" inert={useStore(settingsView) !== null}>
-        {children}
+      <div className="flex h-full" inert={isUnderSettings}>
+        <InSight when={!isUnderSettings}>{children}</InSight>
       </div>
       <Suspense>
         <SettingsPlace />

@@ -2,7 +2,8 @@ import { useEffect, useEffectEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { Snapshot } from "#harness";
 import { retryAgentSession, useAgentSession } from "#window/lib";
-import { ErrorState, Skeleton, StageState } from "#window/ui";
+import { KiteState } from "#window/states";
+import { ErrorState, Skeleton } from "#window/ui";
 import { agentRunState, EMPTY_AGENT_RUN, waitingLabel, type AgentRunState } from "#window/chats";
 import { firstUserText } from "./transcript/groups.ts";
 import { Transcript } from "./transcript/transcript.tsx";
@@ -100,11 +101,9 @@ export function AgentChatPage({ sessionId, onRunStateChange }: AgentChatPageProp
         items={snapshot?.transcript ?? []}
         running={snapshot?.run.status === "running"}
         empty={
-          <StageState
-            className="m-auto"
-            title={t("chat.emptyTitle")}
-            description={t("chat.emptySubtitle")}
-          />
+          <div className="m-auto">
+            <KiteState title={t("chat.emptyTitle")} subtitle={t("chat.emptySubtitle")} />
+          </div>
         }
       />
     );

@@ -1,6 +1,6 @@
-import { Bird } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useDesktopState } from "#window/lib";
+import { FigureMark } from "#window/ui";
 
 const mark =
   "mt-1 flex size-6.5 shrink-0 items-center justify-center overflow-hidden rounded-full select-none";
@@ -8,8 +8,8 @@ const mark =
 /** Stands before everything that the agent says. */
 export function AgentMark() {
   return (
-    <span aria-hidden className={`${mark} bg-accent/14 text-accent`}>
-      <Bird size={15} strokeWidth={1.7} />
+    <span aria-hidden className={`${mark} bg-accent/14`}>
+      <FigureMark height={18} />
     </span>
   );
 }

@@ -1,0 +1,66 @@
+import { useTranslation } from "react-i18next";
+import { UPLOAD_ACCEPT } from "#window/lib";
+import { Button, keepFocus, useFileChooser } from "#window/ui";
+import { KiteState } from "./kite-state.tsx";
+import { StatePicture, type StateProps } from "./state-picture.tsx";
+
+const TEXTS = {
+  graph: { title: "state.emptyTitle", description: "state.supported", button: "state.uploadFirst" },
+  timeline: {
+    title: "state.timelineEmptyTitle",
+    description: "state.timelineEmptyDesc",
+    button: "state.uploadMaterial",
+  },
+} as const;
+
+interface EmptyBoxProps extends StateProps {
+  variant?: keyof typeof TEXTS;
+  /** Gets the chosen files. Without it there is no button. */
+  onUpload?: (files: File[]) => void;
+}
+
+function EmptyBox({ variant = "graph", onUpload, active }: EmptyBoxProps) {
+  const { t } = useTranslation("states");
+  const chooser = useFileChooser((files) => onUpload?.(files), UPLOAD_ACCEPT);
+  const texts = TEXTS[variant];
+  return (
+    <div className="flex flex-col items-center text-center">
+      <StatePicture scene="empty-box" box={{ width: 300, height: 200 }} active={active} />
+      <h2 className="mt-1 text-[17px] font-semibold">{t(texts.title)}</h2>
+      <p className="mt-2 max-w-90 text-[13px] leading-[1.7] text-balance text-hint">
+        {t(texts.description)}
+      </p>
+      {onUpload && (
+        <div className="mt-4.5">
+          <Button
+            variant="pill-primary"
+            size="pill-lg"
+            onMouseDown={keepFocus}
+            onClick={chooser.choose}
+          >
+            {t(texts.button)}
+          </Button>
+          {chooser.input}
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface EmptyBoxStateProps extends EmptyBoxProps {
+  /** The sidebar shows the records, and the library has none. */
+  noRecords?: boolean;
+}
+
+/** A stage that has nothing to draw. */
+export function EmptyBoxState({ noRecords, ...box }: EmptyBoxStateProps) {
+  const { t } = useTranslation("states");
+  if (!noRecords) return <EmptyBox {...box} />;
+  return (
+    <KiteState
+      title={t("state.recordsEmptyTitle")}
+      subtitle={t("state.recordsEmptyDesc")}
+      active={box.active}
+    />
+  );
+}

@@ -1,6 +1,16 @@
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
+
+/** The development server turns JSON into a script, which a browser refuses when the import asks for JSON. */
+const jsonAsScript: Plugin = {
+  name: "json-as-script",
+  apply: "serve",
+  transform: {
+    filter: { id: /catalogue\/texts\.ts$/ },
+    handler: (code) => code.replaceAll(', { with: { type: "json" } }', ""),
+  },
+};
 
 // A test that starts the program must not leave a slow development page behind for `npm start`.
 export default defineConfig(({ command }) => {
@@ -8,7 +18,7 @@ export default defineConfig(({ command }) => {
   return {
     root: import.meta.dirname,
     base: "./",
-    plugins: [react(), tailwindcss()],
+    plugins: [react(), tailwindcss(), jsonAsScript],
     worker: { format: "es" },
     build: {
       outDir: "../dist/window",

@@ -21,6 +21,18 @@ const SETTINGS = "workspace:workspace.settings";
 export const SCREENS: Record<string, Way> = {
   workspace: at({}),
   records: at({ side: "record" }),
+  record: at(({ records }) => ({ source: records.meeting, side: "record" })),
+  "record-failed": at(({ records }) => ({ source: records.failed })),
+  "record-tags": at(({ records }) => ({ source: records.meeting }), "record:record.editTags"),
+  "record-delete": async (sample, t) => {
+    await sample.show({ source: sample.records.meeting });
+    const { page } = sample;
+    await page
+      .getByRole("article")
+      .getByRole("button", { name: t("common:delete") })
+      .click();
+    await page.getByRole("radio").last().check();
+  },
   "chat-new": at({ agent: "new" }),
   "chat-cited": at(({ chats }) => ({ agent: chats.cited })),
   "chat-files": at(({ chats }) => ({ agent: chats.files })),

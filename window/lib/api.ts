@@ -2,6 +2,10 @@ import type { AnswerOf, BodyOf, ErrorBody, PathParameter, QueryOf, RouteDefiniti
 import { errorTextFor } from "./error-codes.ts";
 import { localeHeaders } from "./locale.ts";
 import { getServerInfo } from "./server-info.ts";
+import { Store } from "./store.ts";
+
+/** Set by a screen that can't do without the local server; the next answer of any kind clears it. */
+export const serverOutOfReach = new Store(false);
 
 interface Refusal {
   /** 0 when no answer came. */
@@ -88,6 +92,7 @@ async function send(
     const text = errorTextFor("network");
     throw new ApiError({ status: 0, text, code: "network", details });
   }
+  serverOutOfReach.set(false);
   if (response.ok) return response;
   const { error, code, details } = (await response.json().catch(() => ({}))) as Partial<ErrorBody>;
   throw new ApiError({ status: response.status, text: error, code, details });

@@ -37,6 +37,12 @@ export function formatDateTime(iso: string | null | undefined): string {
   return date ? `${formatDate(iso)} ${clock(date)}` : "";
 }
 
+/** "14:02". */
+export function formatClock(iso: string | null | undefined): string {
+  const date = dateOf(iso);
+  return date ? clock(date) : "";
+}
+
 /** "2026-07-15". */
 export function formatDate(iso: string | null | undefined): string {
   const date = dateOf(iso);

@@ -35,6 +35,7 @@ export {
   apiResponse,
   buildPath,
   buildUrl,
+  serverOutOfReach,
   type CallOptions,
 } from "./api.ts";
 export { attachIngest, attachmentAsFile, type IngestOutcome } from "./attachments.ts";
@@ -86,6 +87,7 @@ export {
 export { formatHit, parseHit, type Hit, type Span } from "./evidence-hit.ts";
 export {
   formatBytes,
+  formatClock,
   formatDate,
   formatDateTime,
   formatDuration,
@@ -171,7 +173,12 @@ export { queryClient } from "./query-client.ts";
 export { queryKeys } from "./query-keys.ts";
 export { useSecureStorage } from "./secure-storage.ts";
 export { getServerInfo, harness, setServerInfo } from "./server-info.ts";
-export { useSourceStatus, type SourceStatuses } from "./source-status.ts";
+export {
+  invalidateAfterIngest,
+  refreshMemoryViews,
+  useSourceStatus,
+  type SourceStatuses,
+} from "./source-status.ts";
 export { Store, useStore } from "./store.ts";
 export { readStored, useStored, writeStored } from "./stored.ts";
 export { initTheme, useTheme, type Theme, type ThemePreference } from "./theme.ts";

@@ -1,4 +1,10 @@
-import { useQuery, useQueryClient, type QueryClient } from "@tanstack/react-query";
+import {
+  hashKey,
+  useQuery,
+  useQueryClient,
+  type QueryClient,
+  type QueryKey,
+} from "@tanstack/react-query";
 import { routes, type SourceExtractStatus } from "#api";
 import { api } from "./api.ts";
 import { queryKeys } from "./query-keys.ts";
@@ -38,14 +44,16 @@ export function refreshMemoryViews(client: QueryClient): void {
 }
 
 /**
- * Refreshes what newly read records change. The statuses themselves are spared: marking a query
- * stale while it is being answered throws the answer away.
+ * Refreshes what newly read records change. The queries that notice the end of a reading are spared,
+ * `except` among them: marking a query stale while it is being answered throws the answer away.
  */
-function refreshAfterReading(client: QueryClient): void {
+export function invalidateAfterIngest(client: QueryClient, except?: QueryKey): void {
   refreshMemoryViews(client);
+  const spared = except && hashKey(except);
   void client.invalidateQueries({
     queryKey: queryKeys.sourcesRoot(),
-    predicate: ({ queryKey }) => queryKey[1] !== "status",
+    predicate: ({ queryKey: [, kind], queryHash }) =>
+      kind !== "status" && kind !== "activity" && queryHash !== spared,
   });
 }
 
@@ -59,7 +67,7 @@ export function useSourceStatus(ids: string[]) {
     queryFn: async ({ signal }) => {
       const now = await fetchStatuses(ids, signal);
       const wasUnderWay = isUnderWay(client.getQueryData<SourceStatuses>(queryKey));
-      if (wasUnderWay && !isUnderWay(now)) refreshAfterReading(client);
+      if (wasUnderWay && !isUnderWay(now)) invalidateAfterIngest(client);
       return now;
     },
     refetchInterval: ({ state }) => (isUnderWay(state.data) ? FOLLOW_MS : false),

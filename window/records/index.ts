@@ -1,11 +1,26 @@
 export { IngestCard } from "./cleanup/ingest-card.tsx";
 export { useRetryAll } from "./cleanup/use-retry-all.ts";
+export { askDeleteRecord, type DeleteRecordMode } from "./detail/delete-record.tsx";
+export {
+  inFlight,
+  isNotFound,
+  useDeleteSource,
+  useRetrySource,
+  useSourceDetail,
+  useUpdateSource,
+} from "./detail/queries.ts";
+export { dotted, formatOf, sizeAndFormat } from "./detail/record-meta.ts";
+export { useRunControls } from "./detail/run-controls.ts";
+export { useCleanEngineLabel, useEngineText, type EngineLabel } from "./engine-label.ts";
 export {
   isConversationSource,
   sourceKindLabel,
   sourceStatus,
   type SourceStatus,
 } from "./labels.ts";
+export { parseDialogLine, type DialogLine } from "./text/dialog-line.ts";
+export { RecordBody } from "./text/record-body.tsx";
+export { bodyChunks, canLoadMore, useSourceBody } from "./text/source-body.ts";
 export { hasPicture, releasePreviews, type StagedAttachment } from "./tray/staged-attachment.ts";
 export {
   attachmentIdIn,

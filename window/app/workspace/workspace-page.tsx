@@ -9,6 +9,7 @@ import { settleSoon } from "./first-screen.ts";
 import { folded, leaveSettings, settingsView } from "./page-state.ts";
 import { ComposerPlace } from "./places/composer.tsx";
 import { OVERLAYS, STAGES } from "./places/index.tsx";
+import { OfflineCover } from "./places/offline-cover.tsx";
 import { SettingsPlace } from "./places/settings.tsx";
 import { SidebarPlace } from "./places/sidebar.tsx";
 import { addFiles } from "./sending/chat-actions.ts";
@@ -77,6 +78,7 @@ export function WorkspacePage() {
         <div className="@container relative min-w-0 flex-1">
           <TopBar />
           <Stage />
+          <OfflineCover />
           <ComposerPlace />
         </div>
         <FilePane />

@@ -3,6 +3,7 @@ import type { WorkspaceSearch } from "../../workspace-search.ts";
 import type { Overlay } from "../address-operations.ts";
 import { ConversationPlace } from "./conversation.tsx";
 import { LibraryStage } from "./library-stage.tsx";
+import { RecordPlace } from "./record.tsx";
 
 /** What stands behind everything, by view. A covered stage is not `active`: it neither draws nor polls. */
 export const STAGES: Record<WorkspaceSearch["view"], ComponentType<{ active: boolean }>> = {
@@ -14,4 +15,5 @@ export const STAGES: Record<WorkspaceSearch["view"], ComponentType<{ active: boo
 /** What may cover the stage. */
 export const OVERLAYS: Partial<Record<Overlay, ReactNode>> = {
   agent: <ConversationPlace />,
+  record: <RecordPlace />,
 };

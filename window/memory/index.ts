@@ -1,0 +1,1 @@
+export { dimOf, engineKindOf, type EngineKind } from "./kinds.ts";

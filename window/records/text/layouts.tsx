@@ -1,0 +1,105 @@
+import { memo, useMemo, type ReactNode } from "react";
+import { classes } from "#window/ui";
+import { parseDialogLine, speakerColours } from "./dialog-line.ts";
+import { mdBlocks, type MarkdownBlock } from "./md-blocks.ts";
+import type { BodyPage } from "./source-body.ts";
+import { blocksOf, lengthOf, textOf, type TextBlock } from "./text-blocks.ts";
+
+interface LayoutProps {
+  pages: readonly BodyPage[];
+}
+
+/** The guess at a block's height until it has been in view: so many pixels for each character. */
+const PX_PER_CHAR = 0.5;
+
+/** Laid out only near the view. One block of 10 MB would take the browser most of a minute. */
+function LazyBlock({ block, children }: { block: TextBlock; children: ReactNode }) {
+  const containIntrinsicBlockSize = `auto ${Math.ceil(lengthOf(block) * PX_PER_CHAR)}px`;
+  return <div style={{ contentVisibility: "auto", containIntrinsicBlockSize }}>{children}</div>;
+}
+
+const PlainBlock = memo(function PlainBlock({ block }: { block: TextBlock }) {
+  return (
+    <LazyBlock block={block}>
+      {block.map(({ chunkId, offset, text }) => (
+        <span key={`${chunkId}@${offset}`} data-chunk-id={chunkId} data-offset={offset}>
+          {text}
+        </span>
+      ))}
+    </LazyBlock>
+  );
+});
+
+/** The text character for character, so that a span of a chunk is a span of what is drawn. */
+export function PlainLayout({ pages }: LayoutProps) {
+  return (
+    <div className="whitespace-pre-wrap">
+      {blocksOf(pages).map((block, place) => (
+        <PlainBlock key={place} block={block} />
+      ))}
+    </div>
+  );
+}
+
+const LINE_LOOKS: Record<MarkdownBlock["kind"], string> = {
+  h1: "pt-3 text-[16px] font-semibold text-ink",
+  h2: "pt-2 text-[14px] font-semibold text-ink",
+  quote: "border-l-2 border-stone-strong pl-3 text-hint",
+  li: "pl-1",
+  ol: "pl-1",
+  p: "",
+};
+
+const MarkdownLines = memo(function MarkdownLines({ block }: { block: TextBlock }) {
+  return (
+    <LazyBlock block={block}>
+      {mdBlocks(textOf(block)).map(({ kind, marker, segs }, line) => (
+        <div key={line} className={classes("mb-2 flex gap-2", LINE_LOOKS[kind])}>
+          {marker && <span className="shrink-0 text-hint">{marker}</span>}
+          <span className="min-w-0">
+            {segs.map(({ text, bold }, place) =>
+              bold ? <strong key={place}>{text}</strong> : text,
+            )}
+          </span>
+        </div>
+      ))}
+    </LazyBlock>
+  );
+});
+
+export function MarkdownLayout({ pages }: LayoutProps) {
+  return blocksOf(pages).map((block, place) => <MarkdownLines key={place} block={block} />);
+}
+
+const SPEAKER_COLOURS = ["text-dim-0", "text-dim-1", "text-dim-2", "text-dim-3"];
+
+/** One row for each turn: time, speaker, words. */
+export const ConversationLayout = memo(function ConversationLayout({ pages }: LayoutProps) {
+  const lines = useMemo(
+    () =>
+      pages
+        .flatMap(({ items }) => items)
+        .map(({ chunkId, redacted, content, createdAt, offsetMs }) => ({
+          chunkId,
+          redacted,
+          ...parseDialogLine(content, createdAt, offsetMs),
+        })),
+    [pages],
+  );
+  const colours = speakerColours(lines);
+  return lines.map(({ chunkId, redacted, time, speaker, text }) => (
+    <div
+      key={chunkId}
+      data-chunk-id={chunkId}
+      className="grid grid-cols-[3rem_4.5rem_1fr] items-baseline gap-2 py-1.5"
+    >
+      <span className="font-mono text-[10px] text-hint">{time}</span>
+      <span
+        className={classes("text-[12px]", SPEAKER_COLOURS[colours.get(speaker)!] ?? "text-hint")}
+      >
+        {speaker}
+      </span>
+      <span className={classes("whitespace-pre-wrap", redacted && "opacity-55")}>{text}</span>
+    </div>
+  ));
+});

@@ -23,6 +23,7 @@ export {
   planResume,
   planRetries,
   recoverInterruptedRuns,
+  runsWithUnfitModel,
   type RetryPlan,
   type RetryRefusal,
 } from "./recovery.ts";

@@ -75,15 +75,12 @@ export async function planRetries(
   sources: readonly SourceRecord[],
 ): Promise<RetryPlan> {
   const waitReason = await engineWaitReason();
-  return plan(store, sources, waitReason, await runsWithUnfitModel(store, sources));
+  const runs = store.runs.latestRuns(sources.map(({ sourceId }) => sourceId));
+  return plan(store, sources, waitReason, await runsWithUnfitModel([...runs.values()]));
 }
 
-/** The ids of the latest runs whose model sees no pictures though it must, or can no longer be used. */
-async function runsWithUnfitModel(
-  store: SqliteStoreImpl,
-  sources: readonly SourceRecord[],
-): Promise<Set<string>> {
-  const runs: Run[] = [...store.runs.latestRuns(sources.map(({ sourceId }) => sourceId)).values()];
+/** The ids of the runs whose model sees no pictures though it must, or can no longer be used. */
+export async function runsWithUnfitModel(runs: readonly Run[]): Promise<Set<string>> {
   const unfit = runs.filter(({ failKind }) => failKind === "vision_unsupported");
   const withModel = runs.filter(({ params }) => params.engine);
   for (const ofModel of Map.groupBy(withModel, ({ params }) =>

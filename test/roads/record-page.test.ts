@@ -59,7 +59,8 @@ const isBasalt = (request: VendorRequest) => windowOf(request).includes("Basalt 
 
 test("a reading is cancelled and resumed where it stopped, and ends with summary and links", async () => {
   const parts = ["Granite", "Basalt"].map((name) => `${name} ${"is a stone. ".repeat(800)}`);
-  vendor.otherwise = (request) => (isBasalt(request) ? new Promise(() => {}) : readingModel(request));
+  vendor.otherwise = (request) =>
+    isBasalt(request) ? new Promise(() => {}) : readingModel(request);
   const { sourceId } = await feed(
     "stones.txt",
     parts.map((part) => `# Part\n\n${part}`).join("\n\n"),

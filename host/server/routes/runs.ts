@@ -1,8 +1,8 @@
 import { Hono } from "hono";
 import { memoryRoutes } from "#api";
-import { abortRun, recoverEntry, startJob } from "#intake";
+import { abortRun, recoverEntry, runsWithUnfitModel, startJob } from "#intake";
 import { messages } from "#language";
-import { cancelRun, isRecoverable, recoverRun, type Run } from "#publishing";
+import { cancelRun, forgetRunEngine, isRecoverable, recoverRun, type Run } from "#publishing";
 import type { SqliteStoreImpl } from "#store";
 import { runItem } from "#views";
 import type { RequestState } from "../authentication.ts";
@@ -19,7 +19,8 @@ mount(runsApp, memoryRoutes.runs, ({ store, params }) => {
   return { items: store.runs.listRunsBySource(sourceId).map((run) => runItem(store, run)) };
 });
 
-mount(runsApp, memoryRoutes.recoverRun, ({ store, userId, params }) => {
+mount(runsApp, memoryRoutes.recoverRun, async ({ store, userId, params }) => {
+  const unfit = await runsWithUnfitModel([runOf(store, params.runId)]);
   const text = messages(routeMessages);
   const { runId, sourceId, status } = runOf(store, params.runId);
   if (!isRecoverable(status)) {
@@ -35,6 +36,8 @@ mount(runsApp, memoryRoutes.recoverRun, ({ store, userId, params }) => {
   const entry = recoverEntry(store, source);
   if (!entry) throw conflict(text.sourceTextMissing, { sourceId }, "source_text_missing");
 
+  // With the model that failed it, the run could only fail again.
+  if (unfit.has(runId)) forgetRunEngine(store, runId);
   const { result: run } = recoverRun(store, runId);
   const { jobId } = startJob(store, userId, [{ ...entry, runId }], 0, 0);
   return { run: runItem(store, run), jobId };

@@ -36,6 +36,7 @@ export const queryKeys = {
   filePreview: (ref: string) => ["files", "preview", ref],
 
   graph: () => ["graph"],
+  graphRead: (view: string) => ["graph", "read", view],
   graphNode: (id: string, view = "knowledge") => ["graph", "node", id, view],
   graphOverview: (view = "knowledge") => ["graph", "overview", view],
   graphCluster: (rootId: string, view = "knowledge") => ["graph", "cluster", rootId, view],

@@ -64,6 +64,7 @@ export {
   graphRoutes,
   GraphSearchHit,
 } from "./graph.ts";
+export { EntityProfile, GraphReview, growthRoutes } from "./growth.ts";
 export {
   INGEST_TEXT_MEDIA,
   IngestSourceRef,

@@ -2,6 +2,7 @@ import { cliSessionRoutes } from "./cli-sessions.ts";
 import { dictionaryRoutes } from "./dictionary.ts";
 import { exportRoutes } from "./export.ts";
 import { graphRoutes } from "./graph.ts";
+import { growthRoutes } from "./growth.ts";
 import { ingestRoutes } from "./ingest.ts";
 import { memoryRoutes } from "./memory.ts";
 import { sourceRoutes } from "./sources.ts";
@@ -11,6 +12,7 @@ import { timelineRoutes } from "./timeline.ts";
 export const routes = {
   export: exportRoutes,
   graph: graphRoutes,
+  growth: growthRoutes,
   sources: sourceRoutes,
   timeline: timelineRoutes,
   ingest: ingestRoutes,

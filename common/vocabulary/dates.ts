@@ -29,7 +29,8 @@ function isCalendarDay(year: number, month: number, day: number): boolean {
   );
 }
 
-function localMidnight(year: number, month: number, day: number): Date {
+/** A month or a day beyond its end rolls over. */
+export function localMidnight(year: number, month: number, day: number): Date {
   // The Date constructor would read the years 0 to 99 as 1900 to 1999.
   const date = new Date(2000, 0, 1);
   date.setFullYear(year, month - 1, day);

@@ -61,6 +61,7 @@ export {
   TitleOrigin,
 } from "./library.ts";
 export { isOneOf } from "./list.ts";
+export { Granularity, bucketKey, bucketRange } from "./periods.ts";
 export {
   EXTRACTED_RELATIONS,
   ExtractedRelation,

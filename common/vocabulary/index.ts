@@ -61,7 +61,15 @@ export {
   TitleOrigin,
 } from "./library.ts";
 export { isOneOf } from "./list.ts";
-export { Granularity, bucketKey, bucketRange } from "./periods.ts";
+export {
+  bucketKey,
+  bucketRange,
+  Granularity,
+  periodAt,
+  periodKey,
+  periodOfKey,
+  periodStart,
+} from "./periods.ts";
 export {
   EXTRACTED_RELATIONS,
   ExtractedRelation,

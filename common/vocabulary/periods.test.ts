@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { bucketKey, bucketRange, Granularity } from "./periods.ts";
+import { bucketKey, bucketRange, Granularity, periodKey, periodOfKey } from "./periods.ts";
 
 test.each([
   ["2024-03-07", "week", "2024-03-01"],
@@ -29,3 +29,17 @@ test("a period holds exactly the times that have its key", () => {
 function justBefore(time: string): string {
   return new Date(Date.parse(time) - 1).toISOString();
 }
+
+test("the range of the last year can still be sent to a route", () =>
+  expect(bucketRange("9999", "year").to).toMatch(/^9999-12-31T/));
+
+test.each(Granularity)("one %s follows the other without a gap", (gran) => {
+  const first = periodOfKey("1999", gran);
+  for (let period = first; period < first + 800; period++) {
+    const key = periodKey(period, gran);
+    const { from, to } = bucketRange(key, gran);
+    const lastMoment = new Date(Date.parse(to) - 1).toISOString();
+    expect([bucketKey(from, gran), bucketKey(lastMoment, gran)]).toEqual([key, key]);
+    expect(periodOfKey(bucketKey(to, gran), gran)).toBe(period + 1);
+  }
+});

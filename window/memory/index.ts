@@ -10,3 +10,13 @@ export {
   useNodeDetail,
 } from "./graph-queries.ts";
 export { relationText } from "./relation-text.ts";
+export { CardLink, Disclosure, FloatingCard, GRAPH_CARD_MAX_H } from "./card.tsx";
+export { MemoryClaims, type OpenSource } from "./claims.tsx";
+export { useEventDetail } from "./event-detail.ts";
+export { intervalRangeLabel, occurredLabel } from "./event-times.ts";
+export { labelText, partitionOf, speakerLabel, stateLabel, type MemoryDetail } from "./labels.ts";
+export { memoryManagementPrompt } from "./management-prompt.ts";
+export { invalidateMemory } from "./operate.ts";
+export { MemoryPolicyActions } from "./policy-actions.tsx";
+export { deletedSources, memorySources } from "./sources.ts";
+export { MemoryStateLine } from "./state-line.tsx";

@@ -1,0 +1,78 @@
+import { ChevronRight } from "lucide-react";
+import { useState, type ComponentProps, type ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { Button, classes, DismissIconButton, type ButtonProps } from "#window/ui";
+
+/** A card's height limit on the timeline: it ends above the composer. */
+const MEMORY_CARD_MAX_H = "max-h-[calc(100%-var(--composer-h,118px)-146px)]";
+/** A card's height limit where zoom buttons stand at the lower right: it also ends above those. */
+export const GRAPH_CARD_MAX_H = "max-h-[min(100%-294px,100%-var(--composer-h,118px)-146px)]";
+
+interface FloatingCardProps extends ComponentProps<"section"> {
+  /** The card's name for those who don't see it. */
+  label: string;
+  onClose?: (() => void) | undefined;
+  /** Whether the stage has zoom buttons, which the card must leave free. */
+  aboveControls?: boolean;
+}
+
+/** The frame of every card at the upper right of a stage. Its content scrolls under the close button. */
+export function FloatingCard(props: FloatingCardProps) {
+  const { label, onClose, aboveControls = true, className, children, ...section } = props;
+  const { t } = useTranslation("common");
+  return (
+    <section
+      aria-label={label}
+      className={classes(
+        "absolute top-24 right-9 z-10 flex w-77 max-w-[calc(100%-48px)] flex-col overflow-hidden rounded-[14px] border border-stone-strong bg-raised text-[12px] shadow-raised transition-opacity duration-200 motion-reduce:transition-none starting:opacity-0",
+        aboveControls ? GRAPH_CARD_MAX_H : MEMORY_CARD_MAX_H,
+        className,
+      )}
+      {...section}
+    >
+      <div className="min-h-0 space-y-3 overflow-y-auto overscroll-contain p-4.5">{children}</div>
+      {onClose && (
+        <DismissIconButton
+          label={t("close")}
+          className="absolute top-3 right-3 bg-raised"
+          onClick={() => onClose()}
+        />
+      )}
+    </section>
+  );
+}
+
+/** A small action in a card's running text. */
+export function CardLink({ className, ...props }: ButtonProps) {
+  return (
+    <Button
+      variant="link"
+      size="inline"
+      className={classes(
+        "inline-block max-w-full shrink text-left text-[11px] font-normal whitespace-normal",
+        className,
+      )}
+      {...props}
+    />
+  );
+}
+
+/** Closed at first. Its content is drawn only while it is open: it may be thousands of rows. */
+export function Disclosure({ title, children }: { title: string; children: ReactNode }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <div>
+      <Button
+        variant="text-ink"
+        size="inline"
+        className="gap-1 text-[11px]"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <ChevronRight size={12} aria-hidden className={classes(isOpen && "rotate-90")} />
+        {title}
+      </Button>
+      {isOpen && <div className="mt-2 space-y-2">{children}</div>}
+    </div>
+  );
+}

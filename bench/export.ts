@@ -51,14 +51,14 @@ try {
       longestTask = Math.max(longestTask, ...tasks.getEntries().map((task) => task.duration));
     }).observe({ type: "longtask" });
   }`);
-  const button = `document.querySelector("[aria-label=Export]")`;
+  const exportOnce = `new Promise((resolve) => {
+    const button = document.querySelector("[aria-label=Export]");
+    new MutationObserver(() => button.disabled || resolve()).observe(button, { attributes: true });
+    button.click();
+  })`;
   for (const format of ["JSON", "Markdown"]) {
     await page.getByRole("radio", { name: format }).click();
-    await print(`the file as ${format}`, async () => {
-      await page.evaluate(`${button}.click()`);
-      await page.waitForFunction(`${button}.disabled`);
-      await page.waitForFunction(`!${button}.disabled`);
-    });
+    await print(`the file as ${format}`, () => page.evaluate(exportOnce));
     console.log(`  ${(statSync(file).size / 2 ** 20).toFixed(1)} MB`);
   }
   console.log(

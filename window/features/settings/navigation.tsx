@@ -15,7 +15,7 @@ interface NavigationProps extends Pick<PageProps, "show"> {
 export function Navigation({ active, show, erase }: NavigationProps) {
   const { t } = useTranslation("settings");
   return (
-    <div className="flex w-60 shrink-0 flex-col border-r border-stone @4xl:w-75">
+    <div className="flex w-68 shrink-0 flex-col border-r border-stone @4xl:w-75">
       <IdentityHeader />
       <nav aria-label={t("shell.navLabel")} className="min-h-0 flex-1 overflow-y-auto">
         {PAGES.map(

@@ -9,6 +9,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { provideBrowser } from "#platform";
 import { drivePage } from "#test/browser";
+import { markGuided } from "#test/start";
 
 const [library, rounds = "7"] = process.argv.slice(2);
 const folder = mkdtempSync(join(tmpdir(), "kestrilon-bench-"));
@@ -72,6 +73,7 @@ const wordPage = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
 const plain = join(folder, "plain");
 const data = join(folder, "data");
 if (library) cpSync(library, data, { recursive: true });
+markGuided(data);
 
 const times = { word: [] as number[], program: [] as number[], screen: [] as number[] };
 for (let round = 0; round <= Number(rounds); round++) {

@@ -13,12 +13,19 @@ import type { StandInVendor } from "./stand-in-vendor.ts";
 const PATIENCE_MS = 120_000;
 
 export interface TestProgramOptions {
-  /** False: a new user's folder, without any model. */
+  /** False: no model is set. */
   hasModel?: boolean;
+  /** True: the first run, which begins with the guide. */
+  isNewUser?: boolean;
   /** False: a computer that can keep no secrets. */
   hasKeychain?: boolean;
   /** The user's own variables. */
   env?: Record<string, string>;
+}
+
+/** Makes a data folder that of a user who has been through the guide. */
+export function markGuided(userData: string): void {
+  replaceFile(join(userData, "desktop.json"), JSON.stringify({ onboardedAt: new Date() }));
 }
 
 /**
@@ -39,7 +46,7 @@ export class TestProgram {
 
   constructor(
     vendor: StandInVendor,
-    { hasModel = true, hasKeychain = true, env }: TestProgramOptions = {},
+    { hasModel = true, isNewUser = false, hasKeychain = true, env }: TestProgramOptions = {},
   ) {
     this.#env = {
       // Built from nothing: the developer's own keys, shell, screen and programs have no say in a test.
@@ -54,6 +61,7 @@ export class TestProgram {
       STAND_IN_KEYCHAIN: hasKeychain ? "present" : "absent",
       ...env,
     };
+    if (!isNewUser) markGuided(this.userData);
     if (!hasModel) return;
     const models = [{ id: "reader", name: "Reader" }];
     const endpoint = { id: "custom-local1", name: "Local", baseUrl: vendor.baseUrl, models };

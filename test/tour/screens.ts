@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Address, Sample } from "../sample/index.ts";
 
 /** Leads to a screen; `t` gives a text of the catalogue in the language of the moment. */
@@ -16,6 +18,27 @@ function at(address: Address | ((sample: Sample) => Address), ...buttons: string
 }
 
 const SETTINGS = "workspace:workspace.settings";
+
+/** Shows the guide again and walks to one of its pages. */
+function guide(page: number, ...buttons: string[]): Way {
+  return async (sample, t) => {
+    const file = join(sample.program.userData, "desktop.json");
+    const state = readFileSync(file, "utf8");
+    writeFileSync(file, JSON.stringify({ ...JSON.parse(state), onboardedAt: null }));
+    await sample.show();
+    writeFileSync(file, state);
+    const press = (key: string) => sample.page.getByRole("button", { name: t(key) }).click();
+    for (let passed = 0; passed < page; passed++) {
+      if (passed === 1)
+        await sample.page
+          .getByRole("radio", { name: t("onboarding:onboarding.purposes.work.title") })
+          .click();
+      await press(passed === 0 ? "onboarding:onboarding.start" : "common:next");
+    }
+    for (const key of buttons) await press(key);
+    await sample.page.waitForTimeout(2600); // The slowest page takes so long to draw itself.
+  };
+}
 
 /** Every screen of the window. Whoever builds one adds its line. */
 export const SCREENS: Record<string, Way> = {
@@ -37,6 +60,13 @@ export const SCREENS: Record<string, Way> = {
   "chat-cited": at(({ chats }) => ({ agent: chats.cited })),
   "chat-files": at(({ chats }) => ({ agent: chats.files })),
   "chat-waiting": at(({ chats }) => ({ agent: chats.waiting })),
+  "guide-welcome": guide(0),
+  "guide-purpose": guide(1),
+  "guide-privacy": guide(2),
+  "guide-files": guide(3, "onboarding:onboarding.firstMemory.methods.file.title"),
+  "guide-dictionary": guide(4),
+  "guide-model": guide(5),
+  "guide-done": guide(0, "onboarding:onboarding.skip"),
   settings: at({}, SETTINGS),
   "settings-group": async (sample, t) => {
     await at({}, SETTINGS)(sample, t);

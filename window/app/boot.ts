@@ -1,6 +1,6 @@
-import type { ServerInfo } from "#api";
+import type { DesktopState, ServerInfo } from "#api";
 import { loadTexts } from "#catalogue";
-import { initTheme } from "#window/lib";
+import { initTheme, pause } from "#window/lib";
 import { drawFrame } from "./frame.ts";
 
 const ATTEMPTS = 10;
@@ -14,10 +14,20 @@ export async function fetchServerInfo(): Promise<ServerInfo> {
       return await window.kestrilon.getServerInfo();
     } catch (error) {
       last = error;
-      await new Promise((elapsed) => setTimeout(elapsed, PAUSE_MS));
+      await pause(PAUSE_MS);
     }
   }
   throw last instanceof Error ? last : new Error(String(last));
+}
+
+/** A first run begins with the guide: that is requested at once, and no workspace shows before it. */
+async function fetchDesktopState(mount: HTMLElement): Promise<DesktopState> {
+  const state = await window.kestrilon.getDesktopState();
+  if (state.onboardedAt === null) {
+    mount.replaceChildren();
+    await import("#window/features/onboarding");
+  }
+  return state;
 }
 
 /** Draws the frame at once, and the screens when they are loaded and the host has told what all of them need. */
@@ -28,7 +38,7 @@ export async function boot(mount: HTMLElement): Promise<void> {
   const language = window.kestrilon.getLocale();
   const [info, state, locale, texts] = await Promise.all([
     fetchServerInfo(),
-    window.kestrilon.getDesktopState(),
+    fetchDesktopState(mount),
     language,
     language.then(loadTexts),
   ]);

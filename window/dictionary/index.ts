@@ -23,3 +23,4 @@ export {
   usePendingDictionaryTotal,
 } from "./queries.ts";
 export { GraphReviewPanel, MemoryReviewControl } from "./review-panel.tsx";
+export { TargetChip, TermPill } from "./word-marks.tsx";

@@ -167,6 +167,17 @@ export function useEffectiveDefaultModel() {
   });
 }
 
+/** Asks the host anew. Chats that are still starting are waited for; any other failure is final. */
+export function readModelPrefs() {
+  return queryClient.fetchQuery({
+    queryKey: [...queryKeys.modelPrefs(), "now"],
+    queryFn: () => harness.rpc("prefs/get"),
+    staleTime: 0,
+    gcTime: 0,
+    ...patience(0, 0, 0),
+  });
+}
+
 /** Changes the user's choice of models; what is left out stays as it is. */
 export async function saveModelPrefs(patch: ModelPrefsPatch): Promise<void> {
   const { prefs } = await harness.rpc("prefs/set", { prefs: patch });

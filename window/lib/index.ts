@@ -14,6 +14,7 @@ export {
 } from "./agent-preferences.ts";
 export {
   isHarnessStarting,
+  readModelPrefs,
   refreshModelCatalog,
   saveModelPrefs,
   refreshSessionLists,
@@ -169,6 +170,7 @@ export {
   useProfileSwitch,
   useSwitchProfile,
 } from "./profiles.ts";
+export { pause } from "./pause.ts";
 export { queryClient } from "./query-client.ts";
 export { queryKeys } from "./query-keys.ts";
 export { useSecureStorage } from "./secure-storage.ts";

@@ -9,6 +9,7 @@ import {
   type UploadResponse,
 } from "#api";
 import { api, apiForm, ApiError } from "./api.ts";
+import { pause } from "./pause.ts";
 
 /** Hands files over to be read through; nothing is kept before the commit. */
 export function uploadFiles(files: readonly File[], signal?: AbortSignal): Promise<UploadResponse> {
@@ -65,7 +66,7 @@ export async function waitForIngest(
     }
     if (progress.stage === "done" || progress.stage === "failed") return progress;
     onTick?.(progress);
-    await new Promise((elapsed) => setTimeout(elapsed, intervalMs));
+    await pause(intervalMs);
   }
 }
 

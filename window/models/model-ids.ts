@@ -21,3 +21,9 @@ export function cliGroup(agent: string, catalog: ModelCatalog | undefined): Mode
     description,
   }));
 }
+
+/** The relay's model to begin with: its default, else its first. */
+export function preferredHostedModel(catalog: ModelCatalog | undefined): ModelEntry | undefined {
+  const hosted = catalog?.models.filter(({ id }) => providerOf(id) === RELAY_ID) ?? [];
+  return hosted.find(({ id }) => id === catalog?.defaultModelId) ?? hosted[0];
+}

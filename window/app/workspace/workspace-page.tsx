@@ -10,6 +10,7 @@ import { folded, leaveSettings, settingsView } from "./page-state.ts";
 import { ComposerPlace } from "./places/composer.tsx";
 import { OVERLAYS, STAGES } from "./places/index.tsx";
 import { OfflineCover } from "./places/offline-cover.tsx";
+import { OnboardingPlace, useShowOnboarding } from "./places/onboarding.tsx";
 import { SettingsPlace } from "./places/settings.tsx";
 import { SidebarPlace } from "./places/sidebar.tsx";
 import { addFiles } from "./sending/chat-actions.ts";
@@ -21,12 +22,13 @@ function Stage() {
   const Shown = STAGES[useAddress(({ view }) => view)];
   const overlay = useAddress(overlayOf);
   const isUnderSettings = useStore(settingsView) !== null;
+  const isUnderGuide = useShowOnboarding();
   return (
     <>
       <div className="absolute inset-0 isolate" inert={overlay !== null}>
         <Suspense>
           <InSight when={!overlay}>
-            <Shown active={!overlay && !isUnderSettings} />
+            <Shown active={!overlay && !isUnderSettings && !isUnderGuide} />
           </InSight>
         </Suspense>
       </div>
@@ -48,6 +50,7 @@ function FilePane() {
 function MainArea({ children }: { children: ReactNode }) {
   const isFolded = useStore(folded);
   const isUnderSettings = useStore(settingsView) !== null;
+  const isUnderGuide = useShowOnboarding();
   return (
     <main
       className={classes(
@@ -56,12 +59,12 @@ function MainArea({ children }: { children: ReactNode }) {
       )}
     >
       <div className="flex h-full" inert={isUnderSettings}>
-        <InSight when={!isUnderSettings}>{children}</InSight>
+        <InSight when={!isUnderSettings && !isUnderGuide}>{children}</InSight>
       </div>
       <Suspense>
         <SettingsPlace />
       </Suspense>
-      <Toaster />
+      {!isUnderGuide && <Toaster />}
       <OfflineBanner />
       <SecureStorageAlert />
     </main>
@@ -71,18 +74,24 @@ function MainArea({ children }: { children: ReactNode }) {
 /** The window's one screen. */
 export function WorkspacePage() {
   useEffect(() => settleSoon(preloadChatPage), []);
+  const showOnboarding = useShowOnboarding();
   return (
-    <DropZone onFiles={leaveSettings(addFiles)}>
-      <SidebarPlace />
-      <MainArea>
-        <div className="@container relative min-w-0 flex-1">
-          <TopBar />
-          <Stage />
-          <OfflineCover />
-          <ComposerPlace />
-        </div>
-        <FilePane />
-      </MainArea>
-    </DropZone>
+    <>
+      <div className="isolate h-full" inert={showOnboarding}>
+        <DropZone onFiles={leaveSettings(addFiles)}>
+          <SidebarPlace />
+          <MainArea>
+            <div className="@container relative min-w-0 flex-1">
+              <TopBar />
+              <Stage />
+              <OfflineCover />
+              <ComposerPlace />
+            </div>
+            <FilePane />
+          </MainArea>
+        </DropZone>
+      </div>
+      {showOnboarding && <OnboardingPlace />}
+    </>
   );
 }

@@ -31,8 +31,8 @@ export interface SaveOptions extends FileOrigins {
   sessionId: string | null;
   /** Makes a chat for the card when there was none; null when there can be none. */
   createSession: () => Promise<string | null>;
-  /** Nothing would read the files: the user has been told, and must choose a model. */
-  onModelMissing: () => void;
+  /** Nothing would read the files: the user has been told, and must choose a model. With null they wait for one. */
+  onModelMissing: (() => void) | null;
   /** Shown in place of the title; no agent reads it. */
   note?: string;
   /** The files were in the chat already. */
@@ -121,7 +121,7 @@ export async function saveToMemory(files: readonly File[], options: SaveOptions)
   let outcome: IngestOutcome | null = null;
   try {
     if (!files.length) return false;
-    if (await isModelMissing(engine)) {
+    if (options.onModelMissing && (await isModelMissing(engine))) {
       options.onModelMissing();
       return false;
     }

@@ -1,22 +1,8 @@
-import { useEffect, useRef } from "react";
 import { SettingsPage } from "#window/features/settings";
-import { useModelPrefs, useProviders, useStore } from "#window/lib";
+import { useStore } from "#window/lib";
 import { overlayOf } from "../address-operations.ts";
 import { currentAddress, go } from "../address.ts";
 import { closeProfile, leaveSettings, openProfile, settingsView } from "../page-state.ts";
-
-/** Leads to the settings when the program starts without a model that it could use. */
-function useStartWithoutModel(): void {
-  const { data: models } = useModelPrefs();
-  const { data: providers } = useProviders();
-  const isStarted = useRef(false);
-  useEffect(() => {
-    if (isStarted.current || !models || !providers) return;
-    isStarted.current = true;
-    if (models.effectiveDefaultModel !== null) return;
-    openProfile(providers.some(({ configured }) => configured) ? "models" : "models-add");
-  }, [models, providers]);
-}
 
 /** A record's page, the activity page and the file pane may show what was erased; a chat is kept. */
 function closeErased(): void {
@@ -26,7 +12,6 @@ function closeErased(): void {
 }
 
 export function SettingsPlace() {
-  useStartWithoutModel();
   return (
     <SettingsPage
       view={useStore(settingsView)}

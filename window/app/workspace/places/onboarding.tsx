@@ -1,0 +1,35 @@
+import { lazy, Suspense } from "react";
+import { applyDesktopState, readModelPrefs, useDesktopState } from "#window/lib";
+import { Toaster } from "#window/ui";
+import { go } from "../address.ts";
+import { openProfile } from "../page-state.ts";
+import { uploadFirstMemory } from "../sending/uploads.ts";
+
+const Onboarding = lazy(async () => ({
+  default: (await import("#window/features/onboarding")).Onboarding,
+}));
+
+export const useShowOnboarding = (): boolean => useDesktopState().data?.onboardedAt === null;
+
+async function finishOnboarding(skipped: boolean, files: File[]): Promise<void> {
+  const models = await readModelPrefs().catch(() => null);
+  applyDesktopState(await window.kestrilon.markOnboardingDone(skipped));
+  if (files.length > 0) {
+    go.openActivity();
+    void uploadFirstMemory(files);
+  }
+  // Without a model nothing is read or answered: show where one is set.
+  if (!models?.effectiveDefaultModel) openProfile("models");
+}
+
+/** Covers the whole window. */
+export function OnboardingPlace() {
+  return (
+    <div className="fixed inset-0 bg-background">
+      <Suspense>
+        <Onboarding onDone={finishOnboarding} />
+      </Suspense>
+      <Toaster />
+    </div>
+  );
+}

@@ -1,0 +1,2 @@
+// Only a first run loads this door.
+export { Onboarding } from "./onboarding.tsx";

@@ -59,6 +59,18 @@ export const SCREENS: Record<string, Way> = {
   "chat-new": at({ agent: "new" }),
   "chat-cited": at(({ chats }) => ({ agent: chats.cited })),
   "chat-files": at(({ chats }) => ({ agent: chats.files })),
+  async "chat-citation"(sample, t) {
+    await at({ agent: sample.chats.cited })(sample, t);
+    await sample.page.locator("section button[aria-expanded]").first().click();
+    await sample.page.getByRole("navigation").getByRole("button", { name: /1/ }).first().click();
+    await sample.page.getByText(t("agent:evidence.excerpt"), { exact: true }).waitFor();
+  },
+  async "chat-outputs"(sample, t) {
+    await at({ agent: sample.chats.files }, "agent:fileCard.saveAll")(sample, t);
+    await sample.page.getByText(t("agent:fileCard.remove")).first().waitFor();
+    await sample.page.locator("section button[aria-expanded]").first().click();
+  },
+  "chat-menu": at(({ chats }) => ({ agent: chats.files }), "agent:chat.more"),
   "chat-waiting": at(({ chats }) => ({ agent: chats.waiting })),
   "guide-welcome": guide(0),
   "guide-purpose": guide(1),

@@ -25,3 +25,29 @@ export {
   type AgentRunState,
 } from "./run-state.ts";
 export { pickCwd, rememberCwd, useRecentCwds } from "./working-folders.ts";
+export type { OutputOp } from "./outputs/file-changes.ts";
+export {
+  editsOf,
+  outputsOfTool,
+  tallyOutputs,
+  uniqueOutputs,
+  type FileEdit,
+  type OutputFile,
+  type WorkingFolder,
+} from "./outputs/outputs.ts";
+export { canReveal, reveal } from "./outputs/reveal.ts";
+export {
+  indexSavedAttachments,
+  indexSavedOutputs,
+  type SavedIndex,
+} from "./outputs/saved-files.ts";
+export { useOutputCount } from "./outputs/use-output-count.ts";
+export {
+  hasResult,
+  listIn,
+  oncePerItem,
+  resultOf,
+  textIn,
+  toolBaseName,
+  type Fields,
+} from "./tool-calls.ts";

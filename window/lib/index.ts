@@ -141,6 +141,7 @@ export {
   wipeAllMemory,
 } from "./library-calls.ts";
 export { websiteLegalLinks } from "./legal-links.ts";
+export { diffLines, diffStats, unifiedToLines, type DiffLine } from "./line-diff.ts";
 export {
   addTexts,
   getLocale,

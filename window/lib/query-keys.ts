@@ -52,6 +52,9 @@ export const queryKeys = {
   agentArchiveMutation: () => ["harness", "sessions", "archive-operation"],
   agentSessions: (q = "", archive = "active") => ["harness", "sessions", "list", archive, q],
   agentSessionsAll: (q = "", archive = "active") => ["harness", "sessions", "all", archive, q],
+  chatOutputs: (sessionId: string) => ["harness", "chat-outputs", sessionId],
+  /** `stamp` names the chats of a group and their last changes. */
+  groupOutputs: (stamp: string) => ["harness", "group-outputs", stamp],
   skills: () => ["harness", "skills"],
   workspaceTree: (sessionId: string, dir: string) => ["harness", "workspace-tree", sessionId, dir],
   providers: () => ["harness", "providers"],

@@ -46,6 +46,12 @@ test.each([
     "- tea\n\n    ```\n    [[ev:a]]\n    ```\n",
     "- tea\n\n    ```\n    [[ev:a]]\n    ```\n",
   ],
+  [
+    "a fence on a list item's first line",
+    "- ```\n  [[ev:a]]\n  ```\n\nSo [[ev:b]]",
+    "- ```\n  [[ev:a]]\n  ```\n\nSo <b>",
+  ],
+  ["a fence in a quote", "> ~~~\n> [[ev:a]]\n\nSo [[ev:b]]", "> ~~~\n> [[ev:a]]\n\nSo <b>"],
   ["code after a list", "- tea\n\nSo:\n\n    [[ev:a]]", "- tea\n\nSo:\n\n    [[ev:a]]"],
   ["cite markers", `Hot ${cite("turn0", "turn9")}`, `Hot <${page}><web-ref:turn9>`],
   [

@@ -33,6 +33,23 @@ test("a turn's marks are drawn by the turn; without one they are gone", () => {
   expect(html(text).textContent).toContain("Hot, also here:");
 });
 
+test.each([
+  ["granite![[ev:ev_a_1]]", "granite!ev_a_1"],
+  ["see https://tea.example/a[[ev:a]] now", "see https://tea.example/aa now"],
+  ["**hot[[ev:a]]**[[ev:b]](really)", "hotab(really)"],
+  ["[[ev:a]]: first", "a: first"],
+])("a mark is a mark whatever stands around it: %s", (text, shown) => {
+  for (const streaming of [false, true]) {
+    const { container } = render(
+      <TurnCitationsContext value={{ webLinks: new Map(), Mark }}>
+        <MarkdownMessage text={text} streaming={streaming} />
+      </TurnCitationsContext>,
+    );
+    expect(container.textContent).toBe(shown);
+    expect(container.querySelectorAll("b:not(a b)")).toHaveLength(text.split("[[").length - 1);
+  }
+});
+
 test("Chinese texts keep their emphasis, their ranges and the ends of their addresses", () => {
   const page = html("**重点：**水温 80~85 度，泡 1~2 分钟。见 https://tea.example/a。然后喝。");
   expect(page.querySelector("strong")?.textContent).toBe("重点：");

@@ -1,8 +1,8 @@
-import { cjk } from "@streamdown/cjk";
 import { memo, useContext } from "react";
-import { defaultRemarkPlugins, Streamdown, type StreamdownProps } from "streamdown/core";
+import { Streamdown, type StreamdownProps } from "streamdown/core";
 import { linkEvidenceMarks } from "./citation-marks.ts";
 import { COMPONENTS, REPLY_COMPONENTS } from "./elements.tsx";
+import { remarkPlugins } from "./remark-plugins.ts";
 import { TurnCitationsContext } from "./turn-citations.ts";
 import "./markdown.css";
 
@@ -14,23 +14,8 @@ interface MarkdownMessageProps {
   variant?: "default" | "reply";
 }
 
-type Plugins = NonNullable<StreamdownProps["remarkPlugins"]>;
-
-// One tilde stands between numbers far more often than around deleted words.
-const noSingleTilde = { singleTilde: false };
-const [gfm] = defaultRemarkPlugins["gfm"] as [Plugins[number]];
-const [splitAddresses, strikethrough] = cjk.remarkPluginsAfter as [
-  Plugins[number],
-  Plugins[number],
-];
-const remarkPlugins = [
-  ...cjk.remarkPluginsBefore,
-  [gfm, noSingleTilde],
-  splitAddresses,
-  [strikethrough, noSingleTilde],
-] as Plugins;
 // Raw HTML stays text, and links and images are elements of our own: nothing is left to filter.
-const rehypePlugins: Plugins = [];
+const rehypePlugins: StreamdownProps["rehypePlugins"] = [];
 
 /** A mark whose end is still on its way: plain text, not the link that the parser would make of it. */
 const ARRIVING_MARK = /\[\[(?=[\w:-]*\]?$)/;

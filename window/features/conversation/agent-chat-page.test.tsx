@@ -5,6 +5,7 @@ import { Snapshot, type TranscriptItem, type UiEvent } from "#harness";
 import { harness, initLocale, queryClient, setServerInfo } from "#window/lib";
 import { AgentChatPage } from "./agent-chat-page.tsx";
 import { EMPTY_AGENT_RUN, sessionSendBlock, type AgentRunState } from "#window/chats";
+import type { ChatLinks } from "./index.ts";
 
 class NoObserver {
   observe() {}
@@ -73,7 +74,12 @@ function open(transcript: object[], status?: string) {
   const onRunStateChange = vi.fn<(state: AgentRunState) => void>();
   const view = render(
     <QueryClientProvider client={queryClient}>
-      <AgentChatPage sessionId="s" onRunStateChange={onRunStateChange} />
+      <AgentChatPage
+        sessionId="s"
+        onRunStateChange={onRunStateChange}
+        onDeleted={() => {}}
+        links={{} as ChatLinks}
+      />
     </QueryClientProvider>,
   );
   screen.getByRole("status", { name: "Loading…" });

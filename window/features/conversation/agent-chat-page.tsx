@@ -1,11 +1,13 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
-import type { Snapshot } from "#harness";
+import { agentRunState, EMPTY_AGENT_RUN, type AgentRunState } from "#window/chats";
 import { retryAgentSession, useAgentSession } from "#window/lib";
 import { KiteState } from "#window/states";
 import { ErrorState, Skeleton } from "#window/ui";
-import { agentRunState, EMPTY_AGENT_RUN, waitingLabel, type AgentRunState } from "#window/chats";
-import { firstUserText } from "./transcript/groups.ts";
+import { Banners } from "./page/banners.tsx";
+import { ChatHeader } from "./page/chat-header.tsx";
+import { useContextOf } from "./page/use-context-of.ts";
+import { TranscriptContext, type ChatLinks } from "./transcript/context.ts";
 import { Transcript } from "./transcript/transcript.tsx";
 
 export interface AgentChatPageProps {
@@ -13,6 +15,10 @@ export interface AgentChatPageProps {
   sessionId: string;
   /** Told whenever something in it changes, and of `EMPTY_AGENT_RUN` when the page goes. */
   onRunStateChange: (state: AgentRunState) => void;
+  /** The user has deleted the chat; they may have opened another one since. */
+  onDeleted: (sessionId: string) => void;
+  /** It has to stay the same object. */
+  links: ChatLinks;
 }
 
 /** Reports what the rest of the window follows, once for each change of its value. */
@@ -29,31 +35,6 @@ function useRunStateReport(state: AgentRunState, report: (state: AgentRunState) 
     report(EMPTY_AGENT_RUN);
   });
   useEffect(() => leave, []);
-}
-
-function Title({ snapshot }: { snapshot: Snapshot | null }) {
-  const { t } = useTranslation(["agent", "model"]);
-  const transcript = snapshot?.transcript ?? [];
-  const title =
-    snapshot?.header.title?.trim() || firstUserText(transcript) || t("session.untitled");
-  const waiting = transcript.find((item) => item.kind === "approval" && item.status === "pending");
-  return (
-    <header className="mx-auto flex w-column items-center gap-3 pt-2 pb-3">
-      <h1 className="min-w-0 truncate text-[15px] font-semibold" title={title}>
-        {title}
-      </h1>
-      {snapshot?.run.status === "running" && (
-        <span
-          className={`flex shrink-0 items-center gap-1.5 text-[11.5px] ${waiting ? "text-warning" : "text-hint"}`}
-        >
-          <span aria-hidden className="size-1.5 animate-breathe rounded-full bg-current" />
-          {waiting?.kind === "approval"
-            ? waitingLabel(waiting.request.kind)
-            : t("chat.runStatus.running")}
-        </span>
-      )}
-    </header>
-  );
 }
 
 function TranscriptSkeleton() {
@@ -78,11 +59,18 @@ function TranscriptSkeleton() {
 }
 
 /** One chat, as it grows. It fills its parent, which has a height of its own. */
-export function AgentChatPage({ sessionId, onRunStateChange }: AgentChatPageProps) {
+export function AgentChatPage({
+  sessionId,
+  onRunStateChange,
+  onDeleted,
+  links,
+}: AgentChatPageProps) {
   const { t } = useTranslation("agent");
   const isNew = sessionId === "new";
   const { snapshot, error } = useAgentSession(isNew ? null : sessionId);
-  useRunStateReport(snapshot ? agentRunState(snapshot) : EMPTY_AGENT_RUN, onRunStateChange);
+  const run = snapshot ? agentRunState(snapshot) : EMPTY_AGENT_RUN;
+  useRunStateReport(run, onRunStateChange);
+  const context = useContextOf(sessionId, snapshot, links);
   const retry = () => retryAgentSession(sessionId);
 
   function content() {
@@ -99,7 +87,7 @@ export function AgentChatPage({ sessionId, onRunStateChange }: AgentChatPageProp
     return (
       <Transcript
         items={snapshot?.transcript ?? []}
-        running={snapshot?.run.status === "running"}
+        running={run.running}
         empty={
           <div className="m-auto">
             <KiteState title={t("chat.emptyTitle")} subtitle={t("chat.emptySubtitle")} />
@@ -110,13 +98,13 @@ export function AgentChatPage({ sessionId, onRunStateChange }: AgentChatPageProp
   }
   return (
     <div className="flex h-full flex-col">
-      <Title snapshot={snapshot} />
-      {snapshot !== null && error !== null && (
-        <div className="mx-auto w-column pb-3">
-          <ErrorState variant="inline" error={error} onRetry={retry} />
-        </div>
-      )}
-      {content()}
+      <ChatHeader
+        snapshot={snapshot}
+        waiting={run.approvals[0]?.request.kind}
+        onDeleted={onDeleted}
+      />
+      {snapshot && <Banners snapshot={snapshot} error={error} />}
+      <TranscriptContext value={context}>{content()}</TranscriptContext>
     </div>
   );
 }

@@ -6,7 +6,7 @@ import { createRoot } from "react-dom/client";
 import type { Bridge } from "#api";
 import { EMPTY_AGENT_RUN } from "#window/chats";
 import { Composer } from "#window/features/composer";
-import { AgentChatPage } from "#window/features/conversation";
+import { AgentChatPage, type ChatLinks } from "#window/features/conversation";
 import { loadLocale, queryClient, setServerInfo } from "#window/lib";
 import { ConfirmHost, Toaster, TooltipProvider } from "#window/ui";
 import { SampleHarness } from "./sample-harness.ts";
@@ -34,12 +34,27 @@ const chat = new SampleHarness([
   ...(options.has("ask") ? [pendingApproval] : []),
 ]);
 
+const nowhere = async () => {};
+const links: ChatLinks = {
+  onOpenFile: () => {},
+  onOpenSource: () => {},
+  onOpenNode: () => {},
+  onOpenMemory: () => {},
+  onSaveAttachment: nowhere,
+  onSaveOutputs: nowhere,
+};
+
 function SamplePage() {
   const [run, setRun] = useState(EMPTY_AGENT_RUN);
   const [files, setFiles] = useState<File[]>([]);
   return (
     <div className="relative h-full">
-      <AgentChatPage sessionId={options.has("new") ? "new" : "sample"} onRunStateChange={setRun} />
+      <AgentChatPage
+        sessionId={options.has("new") ? "new" : "sample"}
+        onRunStateChange={setRun}
+        onDeleted={() => {}}
+        links={links}
+      />
       <Composer
         running={run.running}
         pending={run.pendingSteers}

@@ -1,8 +1,33 @@
-import { AgentChatPage } from "#window/features/conversation";
-import { useAddress } from "../address.ts";
+import { AgentChatPage, type ChatLinks } from "#window/features/conversation";
+import { currentAddress, go, useAddress } from "../address.ts";
 import { agentRun } from "../page-state.ts";
+import { saveAttachment, saveOutputs } from "../sending/uploads.ts";
+
+const links: ChatLinks = {
+  onOpenFile: go.openFile,
+  onOpenSource: go.openSource,
+  onOpenNode(nodeId) {
+    go.setView("graph");
+    go.selectNode(nodeId);
+  },
+  onOpenMemory: () => go.setView("memory"),
+  onSaveAttachment: saveAttachment,
+  onSaveOutputs: saveOutputs,
+};
+
+function closeIfShown(sessionId: string): void {
+  if (currentAddress().agent === sessionId) go.closeStage();
+}
 
 export function ConversationPlace() {
   const sessionId = useAddress(({ agent }) => agent ?? "new");
-  return <AgentChatPage key={sessionId} sessionId={sessionId} onRunStateChange={agentRun.set} />;
+  return (
+    <AgentChatPage
+      key={sessionId}
+      sessionId={sessionId}
+      links={links}
+      onRunStateChange={agentRun.set}
+      onDeleted={closeIfShown}
+    />
+  );
 }

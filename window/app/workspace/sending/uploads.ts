@@ -1,6 +1,8 @@
-import { Store } from "#window/lib";
-import { saveToMemory } from "#window/records";
-import { addFiles } from "./chat-actions.ts";
+import type { Attachment } from "#harness";
+import type { OutputFile } from "#window/chats";
+import { attachmentAsFile, workspaceFileAsFile } from "#window/lib";
+import { saveToMemory, type SaveOptions } from "#window/records";
+import { toastError } from "#window/ui";
 import { createSession } from "./create-session.ts";
 import { currentPlace } from "./place.ts";
 
@@ -9,17 +11,24 @@ export function uploadQuietly(files: File[]): void {
   void saveToMemory(files, { ...currentPlace(), createSession });
 }
 
-export const isPreparingFirstMemory = new Store(false);
-
-/** Takes in the files of the guide: without a chat, and also when they must wait for a model. */
-export async function uploadFirstMemory(files: File[]): Promise<void> {
-  isPreparingFirstMemory.set(true);
-  const isKept = await saveToMemory(files, {
-    engine: null,
-    sessionId: null,
-    createSession: async () => null,
-    onModelMissing: null,
-  });
-  isPreparingFirstMemory.set(false);
-  if (!isKept) addFiles(files); // A pasted text exists nowhere else.
+/** The card goes into the chat that the files came from, whichever is open when the upload ends. */
+function saveFromChat(
+  sessionId: string,
+  fetched: Promise<File>[],
+  origins: Pick<SaveOptions, "attachmentIds" | "outputPaths">,
+) {
+  const options = { ...currentPlace(), ...origins, sessionId, saving: true };
+  return Promise.all(fetched).then((files) => saveToMemory(files, options), toastError);
 }
+
+export const saveAttachment = (sessionId: string, attachment: Attachment) =>
+  saveFromChat(sessionId, [attachmentAsFile(sessionId, attachment)], {
+    attachmentIds: [attachment.id],
+  });
+
+export const saveOutputs = (sessionId: string, outputs: readonly OutputFile[]) =>
+  saveFromChat(
+    sessionId,
+    outputs.map(({ path, name }) => workspaceFileAsFile(sessionId, path, name)),
+    { outputPaths: outputs.map(({ path }) => path) },
+  );

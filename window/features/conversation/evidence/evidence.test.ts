@@ -1,8 +1,12 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { ToolItem } from "#harness";
-import { citationSources, citationWebLinks } from "./citation-sources.ts";
-import { citationSourceLabel, stripFileExtension } from "./source-labels.ts";
+import { initLocale } from "#window/lib";
+import { citationSources, citationWebLinks } from "../citations/citation-sources.ts";
+import { citationSourceLabel, stripFileExtension } from "../citations/source-labels.ts";
+import { memoryToolSummary } from "./memory-summary.ts";
 import { evidenceOfRun } from "./turn-evidence.ts";
+
+beforeEach(() => initLocale("en"));
 
 const call = (name: string, output: unknown, more = {}) =>
   ({ kind: "tool", id: "t", name, output, status: "done", ...more }) as unknown as ToolItem;
@@ -61,10 +65,46 @@ test.each([
   expect(sources.size + nodes.size + refs.size).toBe(0);
 });
 
-test("a result that was cut still names what it held, without evidence", () => {
+test("wherever a result is cut, the evidence that stands whole before the cut counts", () => {
+  const whole = text(
+    found(quote("e1", { quote: 'a "}], b' }), quote("e2", { span: [1, 2], last: 1 })),
+  );
+  const ends = [whole.indexOf("\n        }"), whole.lastIndexOf("\n        }")].map(
+    (at) => at + 10,
+  );
+  for (let cut = 0; cut < whole.length; cut++) {
+    const { refs } = evidenceOfRun([call("recall", `${whole.slice(0, cut)}\n[输出过长,共 9 行]`)]);
+    expect([cut, refs.size]).toEqual([cut, ends.filter((end) => end <= cut).length]);
+  }
+});
+
+test("a result that is no JSON at all still names what it held", () => {
   const whole = text({ hits: [{ nodeId: "n1", name: "Longjing", evidence: [quote("e1")] }] });
-  const { sources, nodes, refs } = evidenceOfRun([call("recall", `${whole.slice(0, -20)}\n[cut]`)]);
+  const { sources, nodes, refs } = evidenceOfRun([
+    call("recall", `Too long: ${whole.slice(0, -20)}`),
+  ]);
   expect([[...sources.keys()], [...nodes.keys()], refs.size]).toEqual([["s1"], ["n1"], 0]);
+});
+
+const meta = { status: "truncated", coverage: { unfinishedSourcesInScope: 2 } };
+test.each([
+  [
+    "recall",
+    { query: "tea", scope: "all", purpose: "background" },
+    { count: 0 },
+    '"tea" · No hits',
+  ],
+  [
+    "recall",
+    { scope: "events", purpose: "odd" },
+    { hits: [1], meta },
+    "Events only · odd · 1 hit · Truncated · 2 sources not yet processed",
+  ],
+  ["kestrilon/get_node", { nodeId: "n1" }, { node: { name: "Longjing" } }, "Longjing"],
+  ["get_event", { eventId: "e1" }, "broken", "e1"],
+  ["mcp__other__recall", { query: "tea" }, {}, undefined],
+])("%s of %j is told in the user's words", (name, input, output, detail) => {
+  expect(memoryToolSummary(call(name, output, { input }))?.detail).toBe(detail);
 });
 
 test("a later copy replaces evidence only when its original was deleted", () => {

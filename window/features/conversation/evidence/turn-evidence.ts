@@ -1,14 +1,16 @@
 import type { ToolItem, TranscriptItem } from "#harness";
 import { isObject } from "#text";
-import { i18n } from "#window/lib";
 import {
   hasResult,
   listIn,
-  parseToolOutput,
+  oncePerItem,
+  resultOf,
   textIn,
   toolBaseName,
   type Fields,
-} from "./tool-output.ts";
+} from "#window/chats";
+import { i18n } from "#window/lib";
+import { CUT, parseCutObject } from "./cut-json.ts";
 
 /** The memory whose list of evidence held a reference. */
 export interface EvidenceOwner {
@@ -79,7 +81,7 @@ function spanIn(value: unknown): [number, number] | undefined {
 
 function addRefs(evidence: TurnEvidence, list: unknown, owner: EvidenceOwner): void {
   for (const item of listIn(list)) {
-    const evidenceId = isObject(item) && textIn(item["evidenceId"]);
+    const evidenceId = isObject(item) && !item[CUT] && textIn(item["evidenceId"]);
     if (!evidenceId) continue;
     const { kind, contentVersion } = item;
     const quote = textIn(item["quote"]);
@@ -147,7 +149,7 @@ const pairs = (text: string, id: string, name: string) =>
     new RegExp(String.raw`"${id}":\s*"([^"\\]+)"[^]{0,400}?"${name}":\s*"([^"\\]*)"`, "g"),
   );
 
-/** Long results are cut, and then no longer parse: finds at least what they name. */
+/** Finds what a result names, however it was damaged. */
 function scanText(evidence: TurnEvidence, text: string): void {
   for (const [, id, title] of pairs(text, "sourceId", "sourceTitle"))
     addSource(evidence, id, title);
@@ -158,16 +160,19 @@ function scanText(evidence: TurnEvidence, text: string): void {
     add(evidence.events, id, (eventId) => ({ eventId, title }));
 }
 
+export const isMemoryRead = (item: TranscriptItem): boolean =>
+  item.kind === "tool" && Object.hasOwn(readers, toolBaseName(item.name));
+
 /** What one call read of the memory; null for every other tool, and without a result. */
-function evidenceOfTool(item: ToolItem): TurnEvidence | null {
-  const name = toolBaseName(item.name);
-  if (!Object.hasOwn(readers, name) || !hasResult(item)) return null;
+const evidenceOfTool = oncePerItem((item: ToolItem): TurnEvidence | null => {
+  if (!isMemoryRead(item) || !hasResult(item)) return null;
   const evidence = nothing();
-  const { data, text } = parseToolOutput(item.output);
-  if (data) readers[name]!(evidence, data);
-  else if (text) scanText(evidence, text);
+  const { data, text = "" } = resultOf(item);
+  // A long result is cut, but the model has read and may cite all that stands before the cut.
+  readers[toolBaseName(item.name)]!(evidence, data ?? parseCutObject(text) ?? {});
+  if (!data) scanText(evidence, text);
   return evidence;
-}
+});
 
 /** What all calls of a turn read of the memory. */
 export function evidenceOfRun(items: readonly TranscriptItem[]): TurnEvidence {

@@ -1,18 +1,21 @@
 import { memo } from "react";
-import { assertNever, type AssistantItem, type TranscriptItem } from "#harness";
+import { assertNever, type AssistantItem, type ToolItem, type TranscriptItem } from "#harness";
+import { outputsOfTool } from "#window/chats";
 import { MarkdownMessage } from "#window/markdown";
+import { OutputCard } from "../files/output-card.tsx";
 import { ApprovalNote } from "./approval-note.tsx";
+import { useTranscriptContext } from "./context.ts";
 import { FailureRow, NoticeRow } from "./notice-rows.tsx";
 import { Reasoning } from "./reasoning.tsx";
 import { ToolRow } from "./tool-row.tsx";
 import { UserRow } from "./user-row.tsx";
 
-const Reply = memo(function Reply({ item }: { item: AssistantItem }) {
+function Reply({ item, hideReasoning }: { item: AssistantItem; hideReasoning: boolean }) {
   const { text, reasoning, status } = item;
   const isStreaming = status === "streaming";
   return (
     <>
-      {reasoning && <Reasoning text={reasoning} open={isStreaming && !text} />}
+      {reasoning && !hideReasoning && <Reasoning text={reasoning} open={isStreaming && !text} />}
       {(text || isStreaming) && (
         <div className="text-[14px] leading-[1.9]">
           <MarkdownMessage variant="reply" text={text} streaming={isStreaming} />
@@ -20,15 +23,26 @@ const Reply = memo(function Reply({ item }: { item: AssistantItem }) {
       )}
     </>
   );
-});
+}
+
+function ToolCall({ item }: { item: ToolItem }) {
+  const outputs = outputsOfTool(item, useTranscriptContext().folder);
+  return outputs.length ? <OutputCard item={item} outputs={outputs} /> : <ToolRow item={item} />;
+}
+
+interface AgentItemProps {
+  item: TranscriptItem;
+  /** The fold before a reply shows its reasoning. */
+  hideReasoning?: boolean;
+}
 
 /** One thing that happened in a turn. */
-export function AgentItem({ item }: { item: TranscriptItem }) {
+export const AgentItem = memo(function AgentItem({ item, hideReasoning = false }: AgentItemProps) {
   switch (item.kind) {
     case "assistant":
-      return <Reply item={item} />;
+      return <Reply item={item} hideReasoning={hideReasoning} />;
     case "tool":
-      return <ToolRow item={item} />;
+      return <ToolCall item={item} />;
     case "approval":
       return <ApprovalNote item={item} />;
     case "user":
@@ -40,4 +54,4 @@ export function AgentItem({ item }: { item: TranscriptItem }) {
     default:
       return assertNever(item, "transcript item");
   }
-}
+});

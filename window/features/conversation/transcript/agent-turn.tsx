@@ -1,13 +1,19 @@
-import { useMemo } from "react";
+import { useMemo, type KeyboardEvent } from "react";
 import type { TranscriptItem } from "#harness";
+import { useLocale } from "#window/lib";
 import { TurnCitationsContext } from "#window/markdown";
-import { CitationSources } from "../evidence/citation-strip.tsx";
-import { EvidenceContext } from "../evidence/evidence-lookup.ts";
-import { EvidenceMark } from "../evidence/evidence-mark.tsx";
-import { useTurnEvidence } from "../evidence/use-turn-evidence.ts";
+import { CitationPreview } from "../citations/citation-preview.tsx";
+import { CitationSources } from "../citations/citation-strip.tsx";
+import { EvidenceContext } from "../citations/evidence-lookup.ts";
+import { EvidenceMark } from "../citations/evidence-mark.tsx";
+import { useTurnCitations } from "../citations/use-turn-citations.ts";
+import { isMemoryRead } from "../evidence/turn-evidence.ts";
+import { OutputBar } from "../files/output-bar.tsx";
 import { AgentItem } from "./agent-item.tsx";
+import { foldProcess } from "./folds.ts";
 import { isCenteredNotice, isVisibleOutput } from "./groups.ts";
 import { AgentMark } from "./marks.tsx";
+import { ProcessFold } from "./process-fold.tsx";
 
 /** Three small dots, one after another: the agent is about to say something. */
 function ThinkingDots() {
@@ -26,36 +32,67 @@ function ThinkingDots() {
 
 interface AgentTurnProps {
   items: readonly TranscriptItem[];
+  /** The whole run, of which a card may have cut other parts off. */
+  run: readonly TranscriptItem[];
   /** Nothing is under way, and the agent hasn't finished. */
   thinking: boolean;
+  finished: boolean;
+}
+
+function TurnColumn({ items, run, thinking, finished }: AgentTurnProps) {
+  useLocale(); // The labels of the folds are texts.
+  const { evidence, lookup, webLinks } = useTurnCitations(items, run);
+  const citations = useMemo(() => ({ webLinks, Mark: EvidenceMark }), [webLinks]);
+  const body = items.filter((item) => !isCenteredNotice(item));
+  const firstRead = run.find(isMemoryRead);
+  const endsRun = body.includes(run.findLast(isVisibleOutput)!);
+
+  function closeCitation(event: KeyboardEvent) {
+    if (event.key !== "Escape" || !lookup.activeId) return;
+    event.stopPropagation();
+    lookup.onSelect(lookup.activeId);
+  }
+  return (
+    <div className="max-w-190 min-w-0 flex-1 space-y-2.5 pt-1" onKeyDown={closeCitation}>
+      <EvidenceContext value={lookup}>
+        <TurnCitationsContext value={citations}>
+          {foldProcess(body, finished).map((segment) =>
+            segment.kind === "fold" ? (
+              <ProcessFold
+                key={`fold ${segment.id}`}
+                fold={segment}
+                evidence={segment.process.includes(firstRead!) ? evidence : null}
+              />
+            ) : (
+              <AgentItem
+                key={segment.item.id}
+                item={segment.item}
+                hideReasoning={segment.hideReasoning}
+              />
+            ),
+          )}
+        </TurnCitationsContext>
+        <CitationSources />
+        <CitationPreview />
+      </EvidenceContext>
+      {finished && endsRun && <OutputBar run={run} />}
+      {thinking && <ThinkingDots />}
+    </div>
+  );
 }
 
 /** All that the agent did and said after one request. */
-export function AgentTurn({ items, thinking }: AgentTurnProps) {
-  const notices = items.filter(isCenteredNotice);
-  const body = items.filter((item) => !isCenteredNotice(item));
-  const { lookup, webLinks } = useTurnEvidence(body);
-  const citations = useMemo(() => ({ webLinks, Mark: EvidenceMark }), [webLinks]);
-  const isVisible = thinking || items.some(isVisibleOutput);
+export function AgentTurn(props: AgentTurnProps) {
+  const { items, thinking } = props;
   return (
     <>
-      {isVisible && (
+      {(thinking || items.some(isVisibleOutput)) && (
         <div className="flex gap-3">
           <AgentMark />
-          <div className="max-w-190 min-w-0 flex-1 space-y-2.5 pt-0.5">
-            <EvidenceContext value={lookup}>
-              <TurnCitationsContext value={citations}>
-                {body.map((item) => (
-                  <AgentItem key={item.id} item={item} />
-                ))}
-              </TurnCitationsContext>
-              <CitationSources />
-            </EvidenceContext>
-            {thinking && <ThinkingDots />}
-          </div>
+          <TurnColumn {...props} />
         </div>
       )}
-      {notices.map((item) => (
+      {items.filter(isCenteredNotice).map((item) => (
         <AgentItem key={item.id} item={item} />
       ))}
     </>

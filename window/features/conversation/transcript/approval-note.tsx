@@ -1,4 +1,3 @@
-import { ChevronRight } from "lucide-react";
 import { memo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ApprovalItem } from "#harness";
@@ -6,6 +5,7 @@ import { MarkdownMessage } from "#window/markdown";
 import { decisionNote, kindLabel, titleOf, verdictOf } from "#window/chats";
 import { Json } from "#window/chats";
 import { PermissionList } from "#window/chats";
+import { Chevron } from "./disclosure.tsx";
 import { ROW_BOX, StatusDot } from "./status-dot.tsx";
 
 const MASK = "••••••••";
@@ -70,11 +70,7 @@ export const ApprovalNote = memo(function ApprovalNote({ item }: { item: Approva
           onClick={() => setIsOpen(!isOpen)}
         >
           {head}
-          <ChevronRight
-            size={12}
-            aria-hidden
-            className={`shrink-0 text-hint transition-transform ${isOpen ? "rotate-90" : ""}`}
-          />
+          <Chevron isOpen={isOpen} />
         </button>
       )}
       {(isPending || isOpen) && request.plan && (

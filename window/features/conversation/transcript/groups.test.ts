@@ -1,15 +1,18 @@
 import { expect, test } from "vitest";
 import type { TranscriptItem } from "#harness";
 import { i18n, initLocale } from "#window/lib";
+import { foldProcess } from "./folds.ts";
 import {
   firstUserText,
   groupId,
   groupRuns,
   GrowingGroups,
   isVisibleOutput,
+  runItemsOf,
   splitSteers,
 } from "./groups.ts";
 import { noticeText } from "./notice-text.ts";
+import { toolSummary } from "./tool-summary.ts";
 
 /** "u" a request, "s" a steer, "a" an answer, "t" a tool's call, "n" a notice, "i" a card; then its number. */
 function transcript(sketch: string): TranscriptItem[] {
@@ -94,3 +97,43 @@ test("notices speak the language of the moment", () => {
   expect(noticeText(notice)).toBe(i18n.t("agent:notice.compacted", { pre: "12.3k", post: "900" }));
   expect(noticeText({ text: "旧的文字" })).toBe("旧的文字");
 });
+
+test("the parts of a run that cards have cut apart know of each other", () => {
+  const groups = groupRuns(transcript("u1 t1 i1 i2 a1 u2 a2"));
+  const runs = [0, 3, 4].map((index) => ids([...runItemsOf(groups, index)]).join(" "));
+  expect(runs).toEqual(["t1 a1", "t1 a1", "a2"]);
+});
+
+test.each([
+  ["t1 t2 a1", true, "2 tool calls | a1"],
+  ["t1 a1 t2", false, "1 tool call | a1 | t2"],
+  ["t1 a1 t2", true, "1 tool call | a1 | 1 tool call"],
+  ["t1 a1 t2 a2", false, "2 tool calls · 1 message | a2"],
+  ["t1 t2", false, "t1 | t2"],
+  ["t1 a1 s1 t2 n1", true, "1 tool call | a1 | s1 | 1 tool call | n1"],
+  ["a1", true, "a1"],
+])("%s, finished %s, is folded to %s", (sketch, finished, expected) => {
+  initLocale("en");
+  const segments = foldProcess(transcript(sketch), finished);
+  const told = segments.map((part) => (part.kind === "fold" ? part.label : part.item.id));
+  expect(told.join(" | ")).toBe(expected);
+});
+
+test("an answer's own reasoning moves into the fold before it", () => {
+  initLocale("en");
+  const answer = { ...transcript("a1")[0]!, reasoning: "Hm" };
+  expect(foldProcess([answer], true)).toMatchObject([
+    { label: "Thinking", reasoning: "Hm" },
+    { item: answer, hideReasoning: true },
+  ]);
+});
+
+test.each([
+  [{ command: "ls", description: " List\n  files " }, "List files"],
+  [{ command: ["git", "status"] }, "git status"],
+  [{ changes: [{ path: "a" }, 1, { path: "b" }] }, "a, b"],
+  [{ depth: 2, other: " ", name: "tea" }, "tea"],
+  [{ depth: 2 }, ""],
+  [{ content: "x".repeat(450) }, "x".repeat(200)],
+  [null, ""],
+])("a call is summed up in one line: %#", (input, line) => expect(toolSummary(input)).toBe(line));

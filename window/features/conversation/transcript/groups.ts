@@ -52,6 +52,27 @@ export function groupId({ prompt, ingest, items }: TranscriptGroup): string {
   return (prompt ?? ingest ?? items[0]!).id;
 }
 
+/**
+ * The items of the run that a group belongs to. Cards that arrive during a run cut it into several
+ * groups, but only for the eye.
+ */
+export function runItemsOf(
+  groups: readonly TranscriptGroup[],
+  index: number,
+): readonly TranscriptItem[] {
+  const { items } = groups[index]!;
+  const runId = items[0]?.runId;
+  let [first, last] = [index, index];
+  while (first > 0 && !groups[first]!.prompt) first--;
+  while (groups[last + 1]?.prompt === null) last++;
+  if (first === last) return items;
+  return groups
+    .slice(first, last + 1)
+    .flatMap((group) =>
+      group === groups[index] ? items : group.items.filter((item) => item.runId === runId),
+    );
+}
+
 /** What the user sent before the agent said anything stands under the request; the rest is the agent's turn. */
 export function splitSteers(items: readonly TranscriptItem[]) {
   const start = items.findIndex(({ kind }) => kind !== "user");

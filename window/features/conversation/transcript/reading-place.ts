@@ -31,7 +31,8 @@ export class ReadingPlace {
   drawn(last: TranscriptItem | undefined, thinking: boolean): void {
     this.#restore();
     const length = last && "text" in last ? last.text.length : 0;
-    const news = `${last?.id} ${length} ${thinking}`;
+    const thought = last?.kind === "assistant" ? last.reasoning?.length : 0;
+    const news = `${last?.id} ${length} ${thought} ${thinking}`;
     if (news === this.#news) return;
     this.#news = news;
     if (last?.kind === "user" && last.id !== this.#lastSent) {

@@ -1,11 +1,19 @@
-import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { MarkdownMessage } from "#window/markdown";
+import { Disclosure } from "./disclosure.tsx";
+
+export function Thought({ text, streaming }: { text: string; streaming?: boolean }) {
+  return (
+    <div className="text-[12.5px] text-hint">
+      <MarkdownMessage text={text} streaming={streaming} />
+    </div>
+  );
+}
 
 interface ReasoningProps {
   text: string;
-  /** Opens and closes it when it changes; in between the user does. */
+  /** Opens and closes the block when it changes; in between the user does. */
   open: boolean;
 }
 
@@ -19,25 +27,8 @@ export function Reasoning({ text, open }: ReasoningProps) {
     setIsOpen(open);
   }
   return (
-    <div>
-      <button
-        type="button"
-        aria-expanded={isOpen}
-        className="focus-ring inline-flex cursor-pointer items-center gap-1 rounded-sm text-[12px] text-hint hover:text-ink"
-        onClick={() => setIsOpen(!isOpen)}
-      >
-        <ChevronRight
-          size={12}
-          aria-hidden
-          className={`transition-transform ${isOpen ? "rotate-90" : ""}`}
-        />
-        {t("chat.reasoning")}
-      </button>
-      {isOpen && (
-        <div className="mt-1 border-l border-stone pl-3.5 text-[12.5px] text-hint">
-          <MarkdownMessage text={text} streaming={open} />
-        </div>
-      )}
-    </div>
+    <Disclosure label={t("chat.reasoning")} isOpen={isOpen} onToggle={() => setIsOpen(!isOpen)}>
+      <Thought text={text} streaming={open} />
+    </Disclosure>
   );
 }

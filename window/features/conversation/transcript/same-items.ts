@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 /** Whether two lists hold the very same things in the same order. */
-function sameItems(a: readonly unknown[], b: readonly unknown[]): boolean {
+export function sameItems(a: readonly unknown[], b: readonly unknown[]): boolean {
   return a === b || (a.length === b.length && a.every((item, index) => item === b[index]));
 }
 

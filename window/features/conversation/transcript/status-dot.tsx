@@ -1,3 +1,4 @@
+import type { ToolItem } from "#harness";
 import type { Verdict } from "#window/chats";
 
 const tones = {
@@ -6,6 +7,15 @@ const tones = {
   no: "bg-error",
   neutral: "bg-stone-strong",
 };
+
+export const TOOL_TONES = {
+  running: "pending",
+  awaiting_approval: "pending",
+  done: "ok",
+  failed: "no",
+  cancelled: "neutral",
+  unknown: "neutral",
+} as const satisfies Record<ToolItem["status"], keyof typeof tones>;
 
 /** How a step of the agent stands, at a glance. */
 export function StatusDot({ tone }: { tone: Verdict["tone"] | "neutral" }) {

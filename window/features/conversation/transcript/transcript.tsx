@@ -1,55 +1,14 @@
 import { ArrowDown } from "lucide-react";
-import { memo, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "react";
+import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import type { IngestItem, TranscriptItem } from "#harness";
-import { IngestCard } from "#window/records";
+import type { TranscriptItem } from "#harness";
 import { useStore } from "#window/lib";
 import { GlassIconButton, InfiniteSentinel } from "#window/ui";
 import { AgentTurn } from "./agent-turn.tsx";
-import { groupId, GrowingGroups, isBusy, splitSteers, type TranscriptGroup } from "./groups.ts";
-import { AgentMark } from "./marks.tsx";
+import { Group } from "./group.tsx";
+import { groupId, GrowingGroups, isBusy, runItemsOf } from "./groups.ts";
 import { ReadingPlace } from "./reading-place.ts";
 import { useRecentGroups } from "./use-recent-groups.ts";
-import { UserBubble, UserRow } from "./user-row.tsx";
-
-interface IngestGroupProps {
-  item: IngestItem;
-}
-
-/** What the user gave to the memory, and what becomes of it. */
-function IngestGroup({ item }: IngestGroupProps) {
-  return (
-    <>
-      <UserBubble>{item.note || item.title}</UserBubble>
-      <div className="flex gap-3">
-        <AgentMark />
-        <div className="min-w-0 flex-1">
-          <IngestCard item={item} />
-        </div>
-      </div>
-    </>
-  );
-}
-
-interface GroupProps {
-  group: TranscriptGroup;
-  thinking: boolean;
-}
-
-const Group = memo(function Group({ group, thinking }: GroupProps) {
-  const { prompt, ingest, items } = group;
-  if (ingest) return <IngestGroup item={ingest} />;
-  const { steers, turn } = splitSteers(items);
-  return (
-    <>
-      {prompt && <UserRow item={prompt} />}
-      {steers.map((item) => (
-        <UserRow key={item.id} item={item} />
-      ))}
-      <AgentTurn items={turn} thinking={thinking} />
-    </>
-  );
-});
 
 interface TranscriptProps {
   items: readonly TranscriptItem[];
@@ -65,6 +24,8 @@ export function Transcript({ items, running, empty }: TranscriptProps) {
   const [growing] = useState(() => new GrowingGroups());
   const groups = useMemo(() => growing.of(items), [growing, items]);
   const { recent, hasOlder, ahead, showOlder } = useRecentGroups(groups);
+  const hidden = groups.length - recent.length;
+  const atWork = running && groups.findLast(({ ingest }) => !ingest);
   const isEmpty = !groups.length && !thinking;
 
   const view = useRef<HTMLDivElement>(null);
@@ -95,10 +56,17 @@ export function Transcript({ items, running, empty }: TranscriptProps) {
           {isEmpty && empty}
           {recent.map((group, index) => (
             <section key={groupId(group)} className="space-y-4 pb-7 contain-layout">
-              <Group group={group} thinking={thinking && index === recent.length - 1} />
+              <Group
+                group={group}
+                run={runItemsOf(groups, hidden + index)}
+                finished={group !== atWork}
+                thinking={thinking && index === recent.length - 1}
+              />
             </section>
           ))}
-          {!groups.length && thinking && <AgentTurn items={[]} thinking />}
+          {!groups.length && thinking && (
+            <AgentTurn items={[]} run={[]} thinking finished={false} />
+          )}
           <div ref={end} className="h-[calc(var(--composer-h,96px)+58px)] shrink-0" />
         </div>
       </div>

@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { UserItem } from "#harness";
-import { FileTypeIcon } from "#window/ui";
+import { ReferenceAttachments } from "../files/attachments.tsx";
 import { UserAvatar } from "./marks.tsx";
 
 /** What the user says, at the right. */
@@ -36,16 +36,7 @@ export const UserRow = memo(function UserRow({ item }: { item: UserItem }) {
         <Tag title={t("chat.skillTitle")}>{t("chat.skill", { name: item.skill })}</Tag>
       )}
       {item.text}
-      {item.attachments.length > 0 && (
-        <ul className="space-y-1 py-1 text-[12.5px] not-first:pt-2">
-          {item.attachments.map(({ id, name, kind }) => (
-            <li key={id} className="flex items-center gap-2">
-              <FileTypeIcon size="sm" name={name} kind={kind} />
-              {name}
-            </li>
-          ))}
-        </ul>
-      )}
+      {item.attachments.length > 0 && <ReferenceAttachments attachments={item.attachments} />}
     </UserBubble>
   );
 });

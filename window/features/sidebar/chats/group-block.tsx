@@ -1,6 +1,7 @@
 import { ChevronDown, Folder, FolderMinus, Pencil } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { useOutputCount } from "#window/chats";
 import {
   getGroupPrefs,
   i18n,
@@ -12,6 +13,7 @@ import {
 import { Button, classes, confirm, prompt } from "#window/ui";
 import { ChatRows, RowButton, type ChatActions } from "./chat-row.tsx";
 import type { SessionGroup } from "./groups.ts";
+import { useInSight } from "./use-in-sight.ts";
 
 const ROWS_AT_A_TIME = 10;
 
@@ -34,8 +36,10 @@ function GroupHeader({ group, isCollapsed }: { group: SessionGroup; isCollapsed:
   const { t } = useTranslation("agent");
   const { key, cwd, sessions } = group;
   const name = group.name ?? t("sessionList.managedGroup");
+  const [header, isInSight] = useInSight<HTMLDivElement>();
+  const outputs = useOutputCount(sessions, isInSight && !isCollapsed);
   return (
-    <div className="group/head relative">
+    <div ref={header} className="group/head relative">
       <button
         type="button"
         aria-expanded={!isCollapsed}
@@ -55,6 +59,7 @@ function GroupHeader({ group, isCollapsed }: { group: SessionGroup; isCollapsed:
           )}
         >
           {t("sessionList.summarySessions", { count: sessions.length })}
+          {outputs !== undefined && ` · ${t("sessionList.summaryOutputs", { count: outputs })}`}
         </span>
         <ChevronDown
           size={12}

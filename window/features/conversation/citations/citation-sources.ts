@@ -1,8 +1,8 @@
 import type { ToolItem } from "#harness";
 import { isObject } from "#text";
+import { hasResult, listIn, resultOf, textIn, type Fields } from "#window/chats";
 import type { WebLinks } from "#window/markdown";
-import { hasResult, listIn, parseToolOutput, textIn, type Fields } from "./tool-output.ts";
-import type { EvidenceRef } from "./turn-evidence.ts";
+import type { EvidenceRef } from "../evidence/turn-evidence.ts";
 
 export interface MemorySource {
   kind: "memory";
@@ -32,7 +32,7 @@ function webPagesOf(item: ToolItem): unknown[] {
   if (!hasResult(item)) return [];
   const { output } = item;
   const structured = isObject(output) && output["structuredContent"];
-  const data = isObject(structured) ? structured : parseToolOutput(output).data;
+  const data = isObject(structured) ? structured : resultOf(item).data;
   if (!data) return [];
   const results = listIn(data["results"]);
   switch (item.name) {

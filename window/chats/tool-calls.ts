@@ -24,7 +24,7 @@ function textOf(blocks: unknown[]): string | undefined {
 }
 
 /** Agents record results as text, as blocks of text or as data; reads any of them. */
-export function parseToolOutput(output: unknown): { data?: Fields; text?: string } {
+function parseToolOutput(output: unknown): { data?: Fields; text?: string } {
   let text: string | undefined;
   if (typeof output === "string") text = output;
   else if (Array.isArray(output)) text = textOf(output);
@@ -38,3 +38,17 @@ export function parseToolOutput(output: unknown): { data?: Fields; text?: string
   const data = parseObject(text);
   return data ? { data, text } : { text };
 }
+
+/** Works a value out once for each item: a transcript replaces its items, it never changes them. */
+export function oncePerItem<Item extends object, Value>(compute: (item: Item) => Value) {
+  const known = new WeakMap<Item, Value>();
+  return (item: Item): Value => {
+    if (!known.has(item)) known.set(item, compute(item));
+    return known.get(item) as Value;
+  };
+}
+
+/** What a call answered; nothing while it runs, and after a failure. */
+export const resultOf = oncePerItem((item: ToolItem) =>
+  hasResult(item) ? parseToolOutput(item.output) : {},
+);

@@ -1,9 +1,9 @@
 import { ChevronDown, FileText, Globe } from "lucide-react";
-import { memo, useMemo, useState } from "react";
+import { memo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Button } from "#window/ui";
-import type { CitationSource } from "./citation-sources.ts";
-import { useEvidenceLookup } from "./evidence-lookup.ts";
+import { citationSourceCanSelect, type CitationSource } from "./citation-sources.ts";
+import { useCardOpener, useEvidenceLookup } from "./evidence-lookup.ts";
 import {
   citationSourceLabel,
   citationSourceTitle,
@@ -27,15 +27,21 @@ function EntryCell({ number, source, meta, hidden }: EntryCellProps) {
   const Icon = source.kind === "web" ? Globe : FileText;
   const title = meta?.title || citationSourceTitle(source) || t("evidence.source");
   return (
-    <li
-      title={source.kind === "web" ? `${title}\n${source.url}` : title}
-      aria-label={t("evidence.sourceLabel", { number, title })}
-      // Keeps its place, so that the rows stay as they were measured.
-      className={`flex max-w-[min(220px,100%)] items-center gap-1.5 ${hidden ? "invisible" : ""}`}
-    >
-      <span className="font-mono text-[10px] text-accent">[{number}]</span>
-      <Icon size={11} strokeWidth={1.8} aria-hidden className="shrink-0" />
-      <span className="truncate">{citationSourceLabel(source, meta) ?? t("evidence.source")}</span>
+    // A hidden entry keeps its place, so that the rows stay as they were measured.
+    <li className={`flex max-w-[min(220px,100%)] ${hidden ? "invisible" : ""}`}>
+      <button
+        {...useCardOpener(source.id)}
+        disabled={!citationSourceCanSelect(source)}
+        title={source.kind === "web" ? `${title}\n${source.url}` : title}
+        aria-label={t("evidence.sourceLabel", { number, title })}
+        className="group focus-ring flex min-w-0 items-center gap-1.5 rounded-sm [--ring-offset:-2px] enabled:cursor-pointer enabled:hover:text-ink aria-expanded:text-accent"
+      >
+        <span className="font-mono text-[10px] group-enabled:text-accent">[{number}]</span>
+        <Icon size={11} strokeWidth={1.8} aria-hidden className="shrink-0" />
+        <span className="truncate">
+          {citationSourceLabel(source, meta) ?? t("evidence.source")}
+        </span>
+      </button>
     </li>
   );
 }
@@ -95,14 +101,10 @@ function Strip({ entries }: { entries: readonly Entry[] }) {
 
 /** Lists what an answer cites, under the numbers of its marks. */
 export const CitationSources = memo(function CitationSources() {
-  const lookup = useEvidenceLookup();
-  const entries = useMemo(
-    () =>
-      [...(lookup?.numbers ?? [])].flatMap(([id, number]) => {
-        const source = lookup!.sources.get(id);
-        return source ? [{ number, source }] : [];
-      }),
-    [lookup],
-  );
+  const { sources, numbers, cited } = useEvidenceLookup();
+  const entries = [...numbers].flatMap(([id, number]) => {
+    const source = sources.get(id);
+    return source && cited.includes(id) ? [{ number, source }] : [];
+  });
   return entries.length > 0 && <Strip entries={entries} />;
 });

@@ -62,3 +62,14 @@ const metaById = (results: { data?: (CitationMeta & { sourceId: string }) | unde
   new Map<string, CitationMeta>(
     results.flatMap(({ data }) => (data ? [[data.sourceId, data]] : [])),
   );
+
+/** A place in a recording: "01:05", "1:02:05". */
+export function citationClock(offsetMs: number | null): string | null {
+  if (offsetMs === null || offsetMs < 0) return null;
+  const seconds = Math.floor(offsetMs / 1000);
+  const hours = Math.floor(seconds / 3600);
+  const rest = [Math.floor(seconds / 60) % 60, seconds % 60].map((part) =>
+    String(part).padStart(2, "0"),
+  );
+  return [...(hours ? [hours] : []), ...rest].join(":");
+}

@@ -1,0 +1,136 @@
+import { mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { routes } from "#api";
+import { openSample, type Sample } from "../sample/index.ts";
+import { dropText } from "../start.ts";
+
+let sample: Sample;
+let page: Page;
+
+beforeAll(async () => {
+  sample = await openSample({ env: { STAND_IN_PLATFORM: "linux" } });
+  ({ page } = sample);
+});
+afterAll(() => sample.close());
+
+const main = () => page.getByRole("main");
+const button = (name: string | RegExp, within: Locator | Page = main()) =>
+  within.getByRole("button", { name, exact: true }).first();
+const says = (text: string | RegExp) => main().getByText(text).first().waitFor();
+const address = () => decodeURIComponent(page.url());
+
+async function send(text: string, answer: string): Promise<void> {
+  sample.vendor.answer(answer);
+  await page.locator("textarea").fill(text);
+  await page.locator("textarea").press("Enter");
+  await says(answer);
+  await button("Send").waitFor();
+}
+
+test("a turn folds its work, and a mark shows its quote as the library has it now", async () => {
+  await sample.show({ agent: sample.chats.cited });
+  await button("1 tool call").click();
+  await says(/hits/);
+  const recalled = page.getByRole("group", { name: /^Recalled this turn/ });
+  const name = await main().locator("li strong").first().innerText();
+  await button(name, recalled).click();
+  const nodeId = sample.node(name);
+  await expect.poll(address).toContain(`node=${nodeId}`);
+  await page.goBack();
+
+  const mark = main().locator("li:has(strong) button").first();
+  const opened = () => main().getByRole("region", { name: /^View citation/ });
+  await mark.click();
+  await opened().getByText("Excerpt").waitFor();
+  await button("Close citation preview").focus();
+  await page.keyboard.press("Escape");
+  await opened().waitFor({ state: "detached" });
+  expect(await mark.evaluate((element) => element.matches(":focus"))).toBe(true);
+
+  const restrict = (callPolicy: "restricted" | "soft_only") =>
+    sample.ask(routes.memory.operate, {
+      params: { kind: "node", id: nodeId },
+      body: { operation: "restrict", patch: { callPolicy } },
+    });
+  await mark.click();
+  await opened().getByText("Excerpt").waitFor();
+  await restrict("soft_only");
+  await opened().getByText("This citation is not currently readable").waitFor();
+  await expect.poll(() => mark.getAttribute("title")).toBe("This citation is not currently readable");
+  await button("More").click();
+  await page.getByRole("switch", { name: "Allow sensitive" }).click();
+  await button("Locate in source").click();
+  await expect.poll(address).toMatch(/fileHit=chunk_[\w-]+@\d+-\d+/);
+  await restrict("restricted");
+  await opened().getByText("This citation is not currently readable").waitFor();
+});
+
+test("an output is saved into the chat that wrote it, wherever the user has gone, and removed again", async () => {
+  await sample.show({ agent: sample.chats.files });
+  await says("2 files this turn · 2 created");
+  await page.getByText("3 chats · 2 outputs").waitFor();
+  await button("3 tool calls · 1 message").click();
+  await says("edit · Edited · +1 −1");
+
+  const held = Promise.withResolvers<void>();
+  await page.route("**/api/upload", (route) => held.promise.then(() => route.continue()));
+  await button("Save to memory").click();
+  await page.getByRole("button", { name: /^Why did I sell/ }).click();
+  await says("This is what your memory holds:");
+  held.resolve();
+  await says("1 item received");
+  await page.goBack();
+  await says("Saved “packing-checklist.md” to memory");
+  const { snapshot } = await sample.harness.rpc("session/get", { sessionId: sample.chats.cited });
+  expect(snapshot.transcript.map(({ kind }) => kind)).not.toContain("ingest");
+
+  await button("3 tool calls · 1 message").click();
+  await button("Remove from memory").click();
+  await page.getByRole("dialog").getByRole("button", { name: /^Delete/ }).last().click();
+  await says("Record deleted");
+  await expect.poll(() => main().getByText("This chat only").count()).toBe(3);
+});
+
+test("a sent file is saved from its card, and the chat itself in parts", async () => {
+  await sample.show({ agent: "new" });
+  await dropText(page, "kiln.md", "Kilns cool slowly.");
+  await send("Keep this in mind", "I will.");
+  await button("Save to memory").click();
+  await button("Remove from memory").waitFor();
+
+  async function distill(outcome: string): Promise<void> {
+    await button("More").click();
+    await button(/^Distill this session/).click();
+    await button("Distill", page.getByRole("dialog")).click();
+    await says(outcome);
+  }
+  await distill("Got 2 turns, processing…");
+  const cleanup = page.getByRole("region", { name: "Cleanup" }).filter({ hasText: "This chat" });
+  await cleanup.getByText(/knowledge|Nothing new extracted/).first().waitFor();
+  await distill("Nothing new in this session");
+  await send("Glazes crack", "They do.");
+  await send("Clay shrinks", "It does.");
+  await distill("Got 4 turns, processing…");
+});
+
+test("a chat whose folder has gone gets another; archived it is restored, deleted it closes", async () => {
+  const [gone, found] = ["gone", "found"].map((name) => join(sample.program.home, name)) as [string, string];
+  for (const folder of [gone, found]) mkdirSync(folder);
+  const { sessionId } = await sample.harness.rpc("session/create", { provider: "kestrilon", cwd: gone });
+  rmSync(gone, { recursive: true });
+  await sample.harness.rpc("session/archive", { sessionId });
+  await sample.show({ agent: sessionId });
+  await button("Restore chat").click();
+  await says("Chat restored");
+
+  await says("Directory not found · ~/gone");
+  sample.program.lend("zenity", `echo ${found}`);
+  await button("Choose directory").click();
+  await says("~/found");
+
+  await button("Delete").click();
+  await button("Delete", page.getByRole("dialog")).click();
+  await expect.poll(address).not.toContain("agent=");
+});

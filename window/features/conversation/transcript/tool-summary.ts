@@ -1,0 +1,49 @@
+import { isObject, shorten } from "#text";
+import { listIn, textIn } from "#window/chats";
+
+/** The fields that tell most about a call, the best first. */
+const SUMMARY_KEYS = [
+  "description",
+  "command",
+  "cmd",
+  "file_path",
+  "path",
+  "pattern",
+  "query",
+  "url",
+  "prompt",
+  "content",
+];
+
+const LINE_LENGTH = 200;
+
+/** Reads no further than the line is long: the text may be a whole file. */
+function oneLine(text: string): string {
+  let line = "";
+  for (const [piece] of text.matchAll(/\s+|\S{1,200}/g)) {
+    line += piece.trim() || (line && " ");
+    if (line.length > LINE_LENGTH) break;
+  }
+  return shorten(line.trimEnd(), LINE_LENGTH);
+}
+
+/** A command may come as a list of its arguments. */
+const wordsIn = (value: unknown) =>
+  textIn(
+    Array.isArray(value) && value.every((word) => typeof word === "string")
+      ? value.join(" ")
+      : value,
+  );
+
+/** What a call is about, in one line. */
+export function toolSummary(input: unknown): string {
+  if (!isObject(input))
+    return oneLine(textIn(input) ?? listIn(input).map(textIn).find(Boolean) ?? "");
+  const named = SUMMARY_KEYS.map((key) => wordsIn(input[key])).find(Boolean);
+  const paths = listIn(input["changes"]).flatMap(
+    (change) => (isObject(change) && textIn(change["path"])) || [],
+  );
+  return oneLine(
+    named ?? (paths.join(", ") || Object.values(input).map(textIn).find(Boolean) || ""),
+  );
+}

@@ -26,6 +26,8 @@ export const SourceActivity = z.object({
   }),
   /** Records that are not done, newest first; their nodes are not counted. */
   pending: z.array(SourceListItem),
+  /** Of the library. It tells of records that came and were read while the counts stood still. */
+  revision: z.int(),
 });
 export type SourceActivity = z.infer<typeof SourceActivity>;
 

@@ -27,5 +27,9 @@ export function recordActivity(store: SqliteStoreImpl, limit: number): SourceAct
     return status !== "done";
   });
   const listed = pending.slice(0, limit);
-  return { counts, pending: sourceListItems(store, listed, { withoutAssets: true }) };
+  return {
+    counts,
+    pending: sourceListItems(store, listed, { withoutAssets: true }),
+    revision: store.changes.currentRevision(),
+  };
 }

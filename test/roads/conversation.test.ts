@@ -2,7 +2,6 @@ import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { routes } from "#api";
 import { openSample, type Sample } from "../sample/index.ts";
 import { dropText } from "../start.ts";
 
@@ -39,32 +38,6 @@ test("a turn folds its work, and a mark shows its quote as the library has it no
   const nodeId = sample.node(name);
   await expect.poll(address).toContain(`node=${nodeId}`);
   await page.goBack();
-
-  const mark = main().locator("li:has(strong) button").first();
-  const opened = () => main().getByRole("region", { name: /^View citation/ });
-  await mark.click();
-  await opened().getByText("Excerpt").waitFor();
-  await button("Close citation preview").focus();
-  await page.keyboard.press("Escape");
-  await opened().waitFor({ state: "detached" });
-  expect(await mark.evaluate((element) => element.matches(":focus"))).toBe(true);
-
-  const restrict = (callPolicy: "restricted" | "soft_only") =>
-    sample.ask(routes.memory.operate, {
-      params: { kind: "node", id: nodeId },
-      body: { operation: "restrict", patch: { callPolicy } },
-    });
-  await mark.click();
-  await opened().getByText("Excerpt").waitFor();
-  await restrict("soft_only");
-  await opened().getByText("This citation is not currently readable").waitFor();
-  await expect.poll(() => mark.getAttribute("title")).toBe("This citation is not currently readable");
-  await button("More").click();
-  await page.getByRole("switch", { name: "Allow sensitive" }).click();
-  await button("Locate in source").click();
-  await expect.poll(address).toMatch(/fileHit=chunk_[\w-]+@\d+-\d+/);
-  await restrict("restricted");
-  await opened().getByText("This citation is not currently readable").waitFor();
 });
 
 test("an output is saved into the chat that wrote it, wherever the user has gone, and removed again", async () => {
@@ -88,7 +61,11 @@ test("an output is saved into the chat that wrote it, wherever the user has gone
 
   await button("3 tool calls · 1 message").click();
   await button("Remove from memory").click();
-  await page.getByRole("dialog").getByRole("button", { name: /^Delete/ }).last().click();
+  await page
+    .getByRole("dialog")
+    .getByRole("button", { name: /^Delete/ })
+    .last()
+    .click();
   await says("Record deleted");
   await expect.poll(() => main().getByText("This chat only").count()).toBe(3);
 });
@@ -108,23 +85,35 @@ test("a sent file is saved from its card, and the chat itself in parts", async (
   }
   await distill("Got 2 turns, processing…");
   const cleanup = page.getByRole("region", { name: "Cleanup" }).filter({ hasText: "This chat" });
-  await cleanup.getByText(/knowledge|Nothing new extracted/).first().waitFor();
+  await cleanup
+    .getByText(/knowledge|Nothing new extracted/)
+    .first()
+    .waitFor();
   await distill("Nothing new in this session");
   await send("Glazes crack", "They do.");
   await send("Clay shrinks", "It does.");
   await distill("Got 4 turns, processing…");
+  await expect.poll(() => cleanup.count()).toBe(2);
 });
 
 test("a chat whose folder has gone gets another; archived it is restored, deleted it closes", async () => {
-  const [gone, found] = ["gone", "found"].map((name) => join(sample.program.home, name)) as [string, string];
+  const [gone, found] = ["gone", "found"].map((name) => join(sample.program.home, name)) as [
+    string,
+    string,
+  ];
   for (const folder of [gone, found]) mkdirSync(folder);
-  const { sessionId } = await sample.harness.rpc("session/create", { provider: "kestrilon", cwd: gone });
+  const { sessionId } = await sample.harness.rpc("session/create", {
+    provider: "kestrilon",
+    cwd: gone,
+  });
   rmSync(gone, { recursive: true });
   await sample.harness.rpc("session/archive", { sessionId });
   await sample.show({ agent: sessionId });
   await button("Restore chat").click();
   await says("Chat restored");
 
+  await page.locator("textarea").fill("Are you there?");
+  await page.locator("textarea").press("Enter");
   await says("Directory not found · ~/gone");
   sample.program.lend("zenity", `echo ${found}`);
   await button("Choose directory").click();

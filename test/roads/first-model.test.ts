@@ -49,7 +49,7 @@ const TRIP = "Lighthouses were built of granite.";
 async function readAndAsk(page: Page): Promise<void> {
   await page.getByText("1 knowledge · 0 insights · 0 memories").waitFor();
   await ask(page, "What are lighthouses made of?");
-  await page.getByText("Of granite").getByTitle("Citation 1: ").waitFor();
+  await page.getByText("Of granite").getByTitle("View citation 1").waitFor();
 }
 
 test("a new user gets from a key to an answer out of the memory", async () => {

@@ -41,7 +41,7 @@ test("any question gets an answer with marks and sources", async () => {
   const { page } = sample;
   await page.getByRole("textbox").last().fill("绿茶用多少度的水？");
   await page.keyboard.press("Enter");
-  await page.getByTitle("Citation 1").first().waitFor();
+  await page.getByTitle("View citation 1").first().waitFor();
   const sources = page.getByRole("navigation", { name: "Answer citations" });
   await expect.poll(() => sources.textContent()).toContain("冲泡手册");
 });

@@ -126,7 +126,7 @@ test("a file becomes memories under the user's eyes, and an answer cites them", 
   await says("They were built of granite");
   const sources = page.getByRole("navigation", { name: "Answer citations" });
   await sources.waitFor();
-  expect(await page.getByTitle("Citation 1").textContent()).toBe("[1]");
+  expect(await page.getByTitle("View citation 1").textContent()).toBe("[1]");
 });
 
 test("text and files of a turn that is stopped at once come back", async () => {

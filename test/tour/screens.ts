@@ -56,6 +56,7 @@ export const SCREENS: Record<string, Way> = {
       .click();
     await page.getByRole("radio").last().check();
   },
+  activity: at({ activity: true }),
   "chat-new": at({ agent: "new" }),
   "chat-cited": at(({ chats }) => ({ agent: chats.cited })),
   "chat-files": at(({ chats }) => ({ agent: chats.files })),

@@ -71,8 +71,13 @@ class FollowedSession {
   }
 
   #protectedHeader(header: SessionHeader): SessionHeader {
-    if (this.#confirmed && header.updatedAt > this.#confirmed.updatedAt) this.#confirmed = header;
-    return this.#confirmed ?? header;
+    const confirmed = this.#confirmed;
+    if (!confirmed) return header;
+    const { updatedAt, cwdMissing } = header;
+    if (updatedAt < confirmed.updatedAt) return confirmed;
+    // That the folder has gone is found out without any change to the chat, and so to its time.
+    this.#confirmed = updatedAt > confirmed.updatedAt ? header : { ...confirmed, cwdMissing };
+    return this.#confirmed;
   }
 
   #take(event: UiEvent): void {

@@ -140,6 +140,7 @@ export {
   startCliScan,
   wipeAllMemory,
 } from "./library-calls.ts";
+export { lanes } from "./lanes.ts";
 export { websiteLegalLinks } from "./legal-links.ts";
 export { diffLines, diffStats, unifiedToLines, type DiffLine } from "./line-diff.ts";
 export {
@@ -176,12 +177,8 @@ export { queryClient } from "./query-client.ts";
 export { queryKeys } from "./query-keys.ts";
 export { useSecureStorage } from "./secure-storage.ts";
 export { getServerInfo, harness, setServerInfo } from "./server-info.ts";
-export {
-  invalidateAfterIngest,
-  refreshMemoryViews,
-  useSourceStatus,
-  type SourceStatuses,
-} from "./source-status.ts";
+export { invalidateAfterIngest, refreshMemoryViews } from "./refreshing.ts";
+export { refreshWaitingStatuses, useSourceStatus, type SourceStatuses } from "./source-status.ts";
 export { Store, useStore } from "./store.ts";
 export { readStored, useStored, writeStored } from "./stored.ts";
 export { initTheme, useTheme, type Theme, type ThemePreference } from "./theme.ts";

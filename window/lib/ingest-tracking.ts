@@ -1,7 +1,7 @@
 import type { QueryClient } from "@tanstack/react-query";
 import { waitForIngest } from "./ingest.ts";
 import { queryKeys } from "./query-keys.ts";
-import { refreshMemoryViews } from "./source-status.ts";
+import { invalidateAfterIngest, refreshRecordLists } from "./refreshing.ts";
 import { Store, useStore } from "./store.ts";
 
 /** The status line of every job under way, in the order in which they began. */
@@ -34,23 +34,23 @@ export async function trackIngestJob(
   jobId: string,
   onFinished?: () => void,
 ): Promise<void> {
-  const refreshRecords = () =>
-    void queryClient.invalidateQueries({ queryKey: queryKeys.sourcesRoot() });
   tracked.add(jobId);
   try {
     await waitForIngest(jobId, {
       signal: following.signal,
       onTick({ statusText }) {
         setIngestProgress(jobId, statusText);
-        refreshRecords();
+        refreshRecordLists(queryClient); // Statuses and details poll by themselves.
       },
     });
   } catch {
     // The server cannot be asked any more: what there is now is shown below.
   }
   setIngestProgress(jobId, null);
-  refreshRecords();
-  refreshMemoryViews(queryClient);
+  invalidateAfterIngest(queryClient);
+  // A job raises its questions about words after its last record is done.
+  for (const queryKey of [queryKeys.sourceStatuses(), queryKeys.sourceActivity()])
+    void queryClient.invalidateQueries({ queryKey });
   onFinished?.();
 }
 

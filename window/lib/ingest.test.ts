@@ -39,7 +39,17 @@ function serveJobs(jobs: Record<string, string[]>) {
 test("the latest job's line is shown until it ends, then the older one's", async () => {
   serveJobs({ a: ["a1", "a2", "a3", "a4"], b: ["b1", "b2", "done"] });
   const client = new QueryClient();
-  const refreshed = vi.spyOn(client, "invalidateQueries");
+  const kept = [
+    queryKeys.sources({}),
+    queryKeys.sourceStatus(["s"]),
+    queryKeys.sourceActivity(),
+    queryKeys.sourceDetail("s"),
+    queryKeys.graph(),
+    queryKeys.timelineRoot(),
+    queryKeys.dictionaryPending(),
+    queryKeys.sourceBody("s"),
+  ];
+  for (const key of kept) client.setQueryData(key, {});
   const latest = renderHook(useIngestProgress).result;
   const first = renderHook(() => useIngestProgressOf("a")).result;
 
@@ -57,13 +67,8 @@ test("the latest job's line is shown until it ends, then the older one's", async
     ["a4", "a4"],
     [null, null],
   ]);
-  const last = refreshed.mock.calls.slice(-4).map(([filter]) => filter?.queryKey);
-  expect(last).toEqual([
-    queryKeys.sourcesRoot(),
-    queryKeys.graph(),
-    queryKeys.timelineRoot(),
-    queryKeys.dictionaryPending(),
-  ]);
+  const stale = kept.filter((key) => client.getQueryState(key)?.isInvalidated);
+  expect(stale).toEqual(kept.slice(0, -1));
 });
 
 test("a job is followed once", async () => {

@@ -17,11 +17,13 @@ export const queryKeys = {
   dictionaryConfirmed: () => ["dictionary", "confirmed"],
 
   sourcesRoot: () => ["sources"],
+  sourceLists: () => ["sources", "list"],
   sources: (filters: object) => ["sources", "list", filters],
   sourceDetail: (id: string) => ["sources", "detail", id],
   /** Apart from the detail: a new title or tag doesn't load the text again. */
   sourceBody: (id: string) => ["sources", "body", id],
   deletionPreview: (id: string) => ["sources", "deletion-preview", id],
+  sourceStatuses: () => ["sources", "status"],
   sourceStatus: (ids: string[]) => ["sources", "status", ids],
   sourceActivity: () => ["sources", "activity"],
 
@@ -55,6 +57,7 @@ export const queryKeys = {
   chatOutputs: (sessionId: string) => ["harness", "chat-outputs", sessionId],
   /** `stamp` names the chats of a group and their last changes. */
   groupOutputs: (stamp: string) => ["harness", "group-outputs", stamp],
+  unsavedAttachments: () => ["harness", "attachments", "unsaved"],
   skills: () => ["harness", "skills"],
   workspaceTree: (sessionId: string, dir: string) => ["harness", "workspace-tree", sessionId, dir],
   providers: () => ["harness", "providers"],

@@ -1,13 +1,8 @@
-import {
-  hashKey,
-  useQuery,
-  useQueryClient,
-  type QueryClient,
-  type QueryKey,
-} from "@tanstack/react-query";
+import { useQuery, useQueryClient, type QueryClient } from "@tanstack/react-query";
 import { routes, type SourceExtractStatus } from "#api";
 import { api } from "./api.ts";
 import { queryKeys } from "./query-keys.ts";
+import { invalidateAfterIngest } from "./refreshing.ts";
 
 export interface SourceStatuses {
   items: SourceExtractStatus[];
@@ -17,9 +12,13 @@ export interface SourceStatuses {
 
 const PER_REQUEST = 100;
 const FOLLOW_MS = 1500;
+/** How many records one poll asks about. The queue works from the front, so the others are still waiting. */
+const FOLLOWED = 300;
 
-const isUnderWay = (statuses: SourceStatuses | undefined) =>
-  statuses?.items.some(({ extractStatus: at }) => at === "queued" || at === "running") ?? false;
+const underWay = (statuses: SourceStatuses | undefined): string[] =>
+  (statuses?.items ?? [])
+    .filter(({ extractStatus: at }) => at === "queued" || at === "running")
+    .map(({ sourceId }) => sourceId);
 
 async function fetchStatuses(ids: string[], signal: AbortSignal): Promise<SourceStatuses> {
   const parts = [];
@@ -37,27 +36,18 @@ async function fetchStatuses(ids: string[], signal: AbortSignal): Promise<Source
   };
 }
 
-/** Refreshes what newly read records change beside themselves. */
-export function refreshMemoryViews(client: QueryClient): void {
-  const stale = [queryKeys.graph(), queryKeys.timelineRoot(), queryKeys.dictionaryPending()];
-  for (const queryKey of stale) void client.invalidateQueries({ queryKey });
+/** What was known, with the news about some of its records. */
+function updated(known: SourceStatuses, { items, missing }: SourceStatuses): SourceStatuses {
+  const news = new Map(items.map((item) => [item.sourceId, item]));
+  return {
+    items: known.items
+      .filter(({ sourceId }) => !missing.includes(sourceId))
+      .map((item) => news.get(item.sourceId) ?? item),
+    missing: [...known.missing, ...missing],
+  };
 }
 
-/**
- * Refreshes what newly read records change. The queries that notice the end of a reading are spared,
- * `except` among them: marking a query stale while it is being answered throws the answer away.
- */
-export function invalidateAfterIngest(client: QueryClient, except?: QueryKey): void {
-  refreshMemoryViews(client);
-  const spared = except && hashKey(except);
-  void client.invalidateQueries({
-    queryKey: queryKeys.sourcesRoot(),
-    predicate: ({ queryKey: [, kind], queryHash }) =>
-      kind !== "status" && kind !== "activity" && queryHash !== spared,
-  });
-}
-
-/** How far records are read, followed until none of them is under way. */
+/** How far records are read. Those under way are followed until none is; a refresh asks about all. */
 export function useSourceStatus(ids: string[]) {
   const client = useQueryClient();
   const queryKey = queryKeys.sourceStatus(ids);
@@ -65,11 +55,26 @@ export function useSourceStatus(ids: string[]) {
     queryKey,
     enabled: ids.length > 0,
     queryFn: async ({ signal }) => {
-      const now = await fetchStatuses(ids, signal);
-      const wasUnderWay = isUnderWay(client.getQueryData<SourceStatuses>(queryKey));
-      if (wasUnderWay && !isUnderWay(now)) invalidateAfterIngest(client);
+      const { data: known, isInvalidated } = client.getQueryState<SourceStatuses>(queryKey) ?? {};
+      const followed = underWay(known).slice(0, FOLLOWED);
+      const now =
+        known && followed.length && !isInvalidated
+          ? updated(known, await fetchStatuses(followed, signal))
+          : await fetchStatuses(ids, signal);
+      if (followed.length && !underWay(now).length) invalidateAfterIngest(client);
       return now;
     },
-    refetchInterval: ({ state }) => (isUnderWay(state.data) ? FOLLOW_MS : false),
+    refetchInterval: ({ state }) => (underWay(state.data).length ? FOLLOW_MS : false),
+  });
+}
+
+/** Nothing follows a record that waits for a model: this asks about it again. */
+export function refreshWaitingStatuses(client: QueryClient): void {
+  void client.invalidateQueries({
+    queryKey: queryKeys.sourceStatuses(),
+    predicate: ({ state }) =>
+      (state.data as SourceStatuses | undefined)?.items.some(
+        ({ extractStatus }) => extractStatus === "waiting",
+      ) ?? false,
   });
 }

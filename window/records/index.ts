@@ -36,5 +36,6 @@ export {
   type TrayContent,
   type TrayMode,
 } from "./tray/tray.ts";
-export { saveToMemory, type SaveOptions } from "./upload/save-to-memory.ts";
+export { commitFiles, saveToMemory, type SaveOptions } from "./upload/save-to-memory.ts";
+export { useSourceActivity } from "./use-source-activity.ts";
 export { SOURCE_KINDS, useNoRecords, useSources, type SourceKindFilter } from "./use-sources.ts";

@@ -5,7 +5,8 @@ import { api, queryKeys } from "#window/lib";
 export const SOURCE_KINDS = ["all", "audio", "file", "conversation", "api", "image"] as const;
 export type SourceKindFilter = SourceKind | "all";
 
-const PAGE = 30;
+/** A refresh asks for every loaded page again, so a list that is scrolled far takes larger ones. */
+const pageSize = (index: number) => (index < 3 ? 30 : 200);
 
 const allLoaded = ({ pages }: { pages: { items: SourceListItem[] }[] }) =>
   pages.flatMap(({ items }) => items);
@@ -15,12 +16,13 @@ export function useSources(kind: SourceKindFilter, text: string, enabled = true)
   const q = text.trim();
   return useInfiniteQuery({
     queryKey: queryKeys.sources({ kind, q }),
-    queryFn: ({ pageParam: before, signal }) => {
-      const query = { limit: PAGE, before, kind: kind === "all" ? undefined : kind, q };
+    queryFn: ({ pageParam: { index, before }, signal }) => {
+      const query = { limit: pageSize(index), before, kind: kind === "all" ? undefined : kind, q };
       return api(routes.sources.list, { query, signal });
     },
-    initialPageParam: undefined as string | undefined,
-    getNextPageParam: ({ nextCursor }) => nextCursor ?? undefined,
+    initialPageParam: { index: 0, before: undefined as string | undefined },
+    getNextPageParam: ({ nextCursor: before }, { length: index }) =>
+      before ? { index, before } : undefined,
     select: allLoaded,
     enabled,
   });

@@ -8,6 +8,7 @@ export { Chip, DIM_TINT, FolderIcon, LabelChip } from "./chips.tsx";
 export { ChoiceToggle } from "./choice-toggle.tsx";
 export { classes } from "./classes.ts";
 export { Collapsible, CollapsiblePanel, CollapsibleTrigger } from "./collapsible.tsx";
+export { ComposerFade } from "./composer-fade.tsx";
 export { ConfirmHost } from "./confirm-host.tsx";
 export { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "./dialog.tsx";
 export { EmptyState } from "./empty-state.tsx";

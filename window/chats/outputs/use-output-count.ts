@@ -1,6 +1,6 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import type { SessionListItem } from "#harness";
-import { harness, queryClient, queryKeys } from "#window/lib";
+import { harness, lanes, queryClient, queryKeys } from "#window/lib";
 import { uniqueOutputs } from "./outputs.ts";
 
 /** How many of a group's newest chats are counted. */
@@ -13,14 +13,8 @@ interface Counted {
 
 const isRunning = ({ activity }: SessionListItem) => activity.status === "running";
 
-/** Reading a chat loads its whole log, so only two are read at a time: each waits in one of two lanes. */
-const lanes: Promise<unknown>[] = [Promise.resolve(), Promise.resolve()];
-
-function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-  const result = lanes.shift()!.then(work);
-  lanes.push(result.catch(() => {}));
-  return result;
-}
+/** Reading a chat loads its whole log. */
+const inTurn = lanes(2);
 
 /** Read again only when the chat has changed and is at rest. */
 async function outputPathsOf(chat: SessionListItem): Promise<string[]> {

@@ -1,4 +1,4 @@
-import type { SourceExtractStatus } from "#api";
+import type { DictionaryCard, SourceExtractStatus } from "#api";
 import type { IngestItem } from "#harness";
 import type { SourceStatuses } from "#window/lib";
 
@@ -77,4 +77,11 @@ export function tallyOf(rows: readonly CardRow[]) {
     sum.memories += status?.tally?.memories ?? 0;
   }
   return sum;
+}
+
+/** The open questions about words; one that several records raised is asked once. */
+export function pendingWords(rows: readonly CardRow[]): DictionaryCard[] {
+  const cards = rows.flatMap(({ status }) => status?.dictionary ?? []);
+  const open = cards.filter(({ status }) => status === "pending");
+  return [...new Map(open.map((card) => [card.entryId, card])).values()];
 }

@@ -42,6 +42,22 @@ export function ingestAttachments(
   }));
 }
 
+/** The part of an upload's outcome that concerns some of its files. */
+export function outcomeOf(
+  files: readonly IngestAttachment[],
+  outcome: IngestOutcome,
+): IngestOutcome {
+  const ids = new Set(files.flatMap(({ sourceIds }) => sourceIds));
+  const accepted = outcome.accepted.filter(({ sourceId }) => ids.has(sourceId));
+  // The same file may lie in two chats: it is one record, and one row of each card.
+  for (const { sourceId } of accepted) ids.delete(sourceId);
+  const duplicates = outcome.duplicates.filter(({ sourceId }) => ids.delete(sourceId));
+  const rejected = outcome.rejected.filter(({ filename }) =>
+    files.some(({ name }) => name === filename),
+  );
+  return { jobId: outcome.jobId, accepted, duplicates, rejected };
+}
+
 /** One line about all files that were refused. */
 export function rejectedLine([first, ...others]: IngestOutcome["rejected"]): string {
   if (!first) return "";

@@ -20,6 +20,7 @@ import {
   followsDefaultModel,
   ingestAttachments,
   ingestTitle,
+  outcomeOf,
   rejectedLine,
   type FileOrigins,
 } from "./ingest-texts.ts";
@@ -31,12 +32,14 @@ export interface SaveOptions extends FileOrigins {
   sessionId: string | null;
   /** Makes a chat for the card when there was none; null when there can be none. */
   createSession: () => Promise<string | null>;
-  /** Nothing would read the files: the user has been told, and must choose a model. With null they wait for one. */
-  onModelMissing: (() => void) | null;
+  /** Nothing would read the files: the user has been told, and must choose a model. */
+  onModelMissing: () => void;
   /** Shown in place of the title; no agent reads it. */
   note?: string;
   /** The files were in the chat already. */
   saving?: boolean;
+  /** By the files' places, the chats that they came from; each gets a card of its own files. */
+  chatIds?: readonly string[];
 }
 
 /** More calls than this are worth a question. */
@@ -87,8 +90,8 @@ function followJob({ jobId, accepted }: IngestResponse): void {
   );
 }
 
-/** The library's answer; null when the user thought better of it. */
-async function handOver(
+/** Makes records of files, with or without a model to read them. Null when the user thought better of it. */
+export async function commitFiles(
   files: readonly File[],
   engine: CleanEngine | null,
 ): Promise<IngestOutcome | null> {
@@ -112,28 +115,38 @@ async function handOver(
   return job;
 }
 
+/** Puts a card of the files into the chat, or one into each chat that files came from. */
+async function writeCards(files: readonly File[], outcome: IngestOutcome, options: SaveOptions) {
+  const { chatIds, saving } = options;
+  const note = options.note?.trim() || null;
+  const entries = ingestAttachments(files, [...outcome.accepted, ...outcome.duplicates], options);
+  for (const chatId of new Set(chatIds ?? [options.sessionId ?? (await options.createSession())])) {
+    if (!chatId) continue;
+    const isOwn = (_: unknown, index: number) => !chatIds || chatIds[index] === chatId;
+    const attachments = entries.filter(isOwn);
+    const shown = chatIds ? outcomeOf(attachments, outcome) : outcome;
+    await attachIngest(chatId, "upload", ingestTitle(files.filter(isOwn), saving), shown, {
+      note,
+      attachments,
+    });
+  }
+}
+
 /**
  * Makes records of files and puts a card that follows them into a chat. Failures are told here.
  * False means that nothing was kept, so that the files are still the caller's.
  */
 export async function saveToMemory(files: readonly File[], options: SaveOptions): Promise<boolean> {
-  const { engine, note, saving } = options;
+  const { engine } = options;
   let outcome: IngestOutcome | null = null;
   try {
     if (!files.length) return false;
-    if (options.onModelMissing && (await isModelMissing(engine))) {
+    if (await isModelMissing(engine)) {
       options.onModelMissing();
       return false;
     }
-    const title = ingestTitle(files, saving);
-    outcome = await handOver(files, engine);
-    if (!outcome) return false;
-
-    const sessionId = options.sessionId ?? (await options.createSession());
-    const records = [...outcome.accepted, ...outcome.duplicates];
-    const attachments = ingestAttachments(files, records, options);
-    const card = { note: note?.trim() || null, attachments };
-    if (sessionId) await attachIngest(sessionId, "upload", title, outcome, card);
+    outcome = await commitFiles(files, engine);
+    if (outcome) await writeCards(files, outcome, options);
   } catch (error) {
     toast(errorText(error), "error", 6000);
   }

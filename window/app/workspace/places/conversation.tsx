@@ -1,5 +1,6 @@
 import { AgentChatPage, type ChatLinks } from "#window/features/conversation";
-import { currentAddress, go, useAddress } from "../address.ts";
+import { go, useAddress } from "../address.ts";
+import { closeDeletedChat } from "../intents.ts";
 import { agentRun } from "../page-state.ts";
 import { saveAttachment, saveOutputs } from "../sending/uploads.ts";
 
@@ -15,10 +16,6 @@ const links: ChatLinks = {
   onSaveOutputs: saveOutputs,
 };
 
-function closeIfShown(sessionId: string): void {
-  if (currentAddress().agent === sessionId) go.closeStage();
-}
-
 export function ConversationPlace() {
   const sessionId = useAddress(({ agent }) => agent ?? "new");
   return (
@@ -27,7 +24,7 @@ export function ConversationPlace() {
       sessionId={sessionId}
       links={links}
       onRunStateChange={agentRun.set}
-      onDeleted={closeIfShown}
+      onDeleted={closeDeletedChat}
     />
   );
 }

@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from "react";
 import type { WorkspaceSearch } from "../../workspace-search.ts";
 import type { Overlay } from "../address-operations.ts";
+import { ActivityPlace } from "./activity.tsx";
 import { ConversationPlace } from "./conversation.tsx";
 import { LibraryStage } from "./library-stage.tsx";
 import { RecordPlace } from "./record.tsx";
@@ -16,4 +17,5 @@ export const STAGES: Record<WorkspaceSearch["view"], ComponentType<{ active: boo
 export const OVERLAYS: Partial<Record<Overlay, ReactNode>> = {
   agent: <ConversationPlace />,
   record: <RecordPlace />,
+  activity: <ActivityPlace />,
 };

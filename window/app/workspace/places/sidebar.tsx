@@ -4,9 +4,11 @@ import { frame } from "../../frame.ts";
 import { go, useAddress } from "../address.ts";
 import { closeDeletedChat, newSession } from "../intents.ts";
 import { folded, leaveSettings, sourceKind } from "../page-state.ts";
+import { submitRaw } from "../sending/uploads.ts";
 
 const setSide = leaveSettings(go.setSide);
 const openAgent = leaveSettings(go.openAgent);
+const openActivity = leaveSettings(go.openActivity);
 const openSource = leaveSettings(go.openSource);
 
 export function SidebarPlace() {
@@ -27,6 +29,8 @@ export function SidebarPlace() {
         onSourceKindChange={sourceKind.set}
         selectedSource={useAddress(({ source }) => source)}
         onOpenSource={openSource}
+        onOpenActivity={openActivity}
+        onSubmitRaw={submitRaw}
       />
     </>
   );

@@ -17,7 +17,9 @@ export function CardShell({ id, title, aside, children }: CardShellProps) {
   const { numbers, previewId, onSelect } = useEvidenceLookup();
   const number = numbers.get(id) ?? "?";
   const card = useRef<HTMLDivElement>(null);
-  useEffect(() => {card.current!.scrollIntoView({ block: "nearest" });}, []);
+  useEffect(() => {
+    card.current!.scrollIntoView({ block: "nearest" });
+  }, []);
   return (
     <div
       ref={card}

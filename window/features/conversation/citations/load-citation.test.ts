@@ -9,8 +9,19 @@ beforeEach(() => {
 });
 afterEach(() => void vi.unstubAllGlobals());
 
-const cited = { evidenceId: "e", sourceId: "s", chunkId: "c", kind: "quote", matchStatus: "matched" } as const;
-const ref: EvidenceRef = { ...cited, quote: "stale", sourceDeleted: false, owner: { kind: "node", id: "n" } };
+const cited = {
+  evidenceId: "e",
+  sourceId: "s",
+  chunkId: "c",
+  kind: "quote",
+  matchStatus: "matched",
+} as const;
+const ref: EvidenceRef = {
+  ...cited,
+  quote: "stale",
+  sourceDeleted: false,
+  owner: { kind: "node", id: "n" },
+};
 
 interface Library {
   callPolicy?: string;
@@ -19,7 +30,10 @@ interface Library {
   ownerStatus?: number;
 }
 
-function load({ callPolicy, evidence, content = "green tea", ownerStatus }: Library, allowSoftOnly = false) {
+function load(
+  { callPolicy, evidence, content = "green tea", ownerStatus }: Library,
+  allowSoftOnly = false,
+) {
   const now = { ...cited, status: "active", quote: "tea", span: [6, 9], ...evidence };
   const chunk = { chunkId: "c", ordinal: 0, content, redacted: false };
   vi.stubGlobal("fetch", async (url: string) =>

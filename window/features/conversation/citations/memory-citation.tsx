@@ -69,10 +69,9 @@ export function MemoryCitation({ evidence: ref }: { evidence: EvidenceRef }) {
   const { onStatus } = useEvidenceLookup();
   const { checked, hasFailed, refetch } = useCheckedCitation(ref);
   const status = checked?.status;
-  useEffect(
-    () => {if (status) onStatus(ref.evidenceId, status);},
-    [onStatus, ref.evidenceId, status],
-  );
+  useEffect(() => {
+    if (status) onStatus(ref.evidenceId, status);
+  }, [onStatus, ref.evidenceId, status]);
 
   const found = checked?.status === "ready" ? checked : undefined;
   const [meta] = useCitationSourceMeta(ref.sourceId ? [ref.sourceId] : []).values();

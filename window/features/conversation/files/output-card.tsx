@@ -61,7 +61,7 @@ function OutputRow({
           <LineButton onClick={() => reveal(abs)}>{revealLabel()}</LineButton>
         )}
         {canOpen && status === "done" && (
-          <span className="flex min-w-0 items-center gap-2">
+          <span className="flex min-w-0 flex-wrap items-center gap-x-2">
             <StateLine
               name={name}
               sourceIds={sourceIds}

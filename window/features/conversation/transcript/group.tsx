@@ -1,8 +1,10 @@
 import { memo } from "react";
 import type { IngestItem, TranscriptItem } from "#harness";
+import { sourceRef } from "#window/lib";
 import { IngestCard } from "#window/records";
 import { IngestAttachments } from "../files/attachments.tsx";
 import { AgentTurn } from "./agent-turn.tsx";
+import { useTranscriptContext } from "./context.ts";
 import { splitSteers, type TranscriptGroup } from "./groups.ts";
 import { AgentMark } from "./marks.tsx";
 import { sameItems } from "./same-items.ts";
@@ -10,6 +12,7 @@ import { UserBubble, UserRow } from "./user-row.tsx";
 
 /** What the user gave to the memory, and what becomes of it. */
 function IngestGroup({ item }: { item: IngestItem }) {
+  const { onOpenSource, onOpenFile } = useTranscriptContext();
   return (
     <>
       <UserBubble>
@@ -19,7 +22,11 @@ function IngestGroup({ item }: { item: IngestItem }) {
       <div className="flex gap-3">
         <AgentMark />
         <div className="min-w-0 flex-1">
-          <IngestCard item={item} />
+          <IngestCard
+            item={item}
+            onOpenSource={onOpenSource}
+            onPreview={(id) => onOpenFile(sourceRef(id))}
+          />
         </div>
       </div>
     </>

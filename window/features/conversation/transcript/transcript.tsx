@@ -3,7 +3,7 @@ import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "reac
 import { useTranslation } from "react-i18next";
 import type { TranscriptItem } from "#harness";
 import { useStore } from "#window/lib";
-import { GlassIconButton, InfiniteSentinel } from "#window/ui";
+import { ComposerFade, GlassIconButton, InfiniteSentinel } from "#window/ui";
 import { AgentTurn } from "./agent-turn.tsx";
 import { Group } from "./group.tsx";
 import { groupId, GrowingGroups, isBusy, runItemsOf } from "./groups.ts";
@@ -70,11 +70,7 @@ export function Transcript({ items, running, empty }: TranscriptProps) {
           <div ref={end} className="h-[calc(var(--composer-h,96px)+58px)] shrink-0" />
         </div>
       </div>
-      {/* What scrolls below the composer fades away. */}
-      <div
-        aria-hidden
-        className="pointer-events-none absolute inset-x-0 bottom-0 h-[calc(var(--composer-h,96px)+58px)] bg-linear-to-t from-background from-60% to-transparent"
-      />
+      <ComposerFade />
       {isAway && (
         <GlassIconButton
           size="control"

@@ -1,0 +1,186 @@
+import { ChevronRight } from "lucide-react";
+import { useState, type ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import type { IngestItem, IngestRejectedRef, IngestSourceRef } from "#harness";
+import { technicalErrorDetails } from "#window/lib";
+import { Button, classes, FileTypeIcon, type FileFamily } from "#window/ui";
+import { canRetry, type CardRow } from "./card-state.ts";
+import { RowStatus } from "./row-status.tsx";
+
+export const LINE = "flex h-8 items-center gap-2.5 px-3 text-[12px]";
+const STATE = "ml-auto max-w-3/5 min-w-0 shrink-0 truncate text-right text-[11.5px] text-hint";
+
+/** The ways from a card to a record. */
+export interface RecordLinks {
+  onOpenSource: (sourceId: string) => void;
+  /** Shows the record's file beside the chat. */
+  onPreview: (sourceId: string) => void;
+}
+
+interface RowLook extends RecordLinks {
+  family: FileFamily | undefined;
+}
+
+function Title({ title, onOpen }: { title: string; onOpen?: (() => void) | undefined }) {
+  const { t } = useTranslation("agent");
+  const look = "min-w-0 flex-1 truncate text-left text-ink";
+  if (!onOpen)
+    return (
+      <span className={look} title={title}>
+        {title}
+      </span>
+    );
+  return (
+    <button
+      type="button"
+      title={`${title}\n${t("sourceState.preview")}`}
+      className={`${look} focus-ring cursor-pointer rounded-sm hover:text-accent`}
+      onClick={onOpen}
+    >
+      {title}
+    </button>
+  );
+}
+
+function Action({ onClick, children }: { onClick: () => void; children: ReactNode }) {
+  return (
+    <Button variant="text-accent" size="inline" className="text-[11.5px]" onClick={onClick}>
+      {children}
+    </Button>
+  );
+}
+
+interface SourceRowProps extends RowLook {
+  row: CardRow;
+  /** Absent while records of this card are being sent for another reading. */
+  onRetry: ((sourceId: string) => void) | undefined;
+}
+
+function SourceRow({ row, family, onRetry, onOpenSource, onPreview }: SourceRowProps) {
+  const { t } = useTranslation(["agent", "common"]);
+  const [isOpen, setIsOpen] = useState(false);
+  const { sourceId, title, status, phase } = row;
+  const error = status?.extractStatus === "failed" && status.lastError;
+  const state = <RowStatus row={row} />;
+  return (
+    <li className="transition-colors hover:bg-ink/3">
+      <div className={LINE}>
+        <FileTypeIcon
+          size="sm"
+          name={status?.originalFilename ?? title}
+          family={family ?? (status?.mediaType === "image" ? "image" : undefined)}
+        />
+        <Title title={title} onOpen={phase === "gone" ? undefined : () => onPreview(sourceId)} />
+        {error ? (
+          <button
+            type="button"
+            aria-expanded={isOpen}
+            className={classes(
+              STATE,
+              "focus-ring flex cursor-pointer items-center gap-1 rounded-sm",
+            )}
+            onClick={() => setIsOpen(!isOpen)}
+          >
+            <span className="truncate">{state}</span>
+            <ChevronRight
+              size={11}
+              aria-hidden
+              className={classes("shrink-0 transition-transform", isOpen && "rotate-90")}
+            />
+          </button>
+        ) : (
+          <span className={STATE}>{state}</span>
+        )}
+        {onRetry && canRetry(row) && (
+          <Action onClick={() => onRetry(sourceId)}>{t("common:retry")}</Action>
+        )}
+        {phase === "done" && (
+          <Action onClick={() => onOpenSource(sourceId)}>{t("ingest.record")}</Action>
+        )}
+      </div>
+      {error && isOpen && (
+        <pre
+          tabIndex={0}
+          className="focus-ring mx-3 mb-2 max-h-55 overflow-y-auto rounded-card bg-ink/5 px-3 py-2 font-mono text-[11px] break-all whitespace-pre-wrap text-paper"
+        >
+          {technicalErrorDetails(error)}
+        </pre>
+      )}
+    </li>
+  );
+}
+
+function DuplicateRow({
+  sourceId,
+  title,
+  family,
+  onOpenSource,
+  onPreview,
+}: IngestSourceRef & RowLook) {
+  const { t } = useTranslation("agent");
+  return (
+    <li className={LINE}>
+      <FileTypeIcon size="sm" name={title} family={family} />
+      <Title title={title} onOpen={() => onPreview(sourceId)} />
+      <span className={STATE}>{t("ingest.duplicate")}</span>
+      <Action onClick={() => onOpenSource(sourceId)}>{t("ingest.record")}</Action>
+    </li>
+  );
+}
+
+function RefusedRow({ filename, reason }: IngestRejectedRef) {
+  const { t } = useTranslation("agent");
+  return (
+    <li className={classes(LINE, "opacity-75")}>
+      <FileTypeIcon size="sm" name={filename} />
+      <Title title={filename} />
+      <span className={classes(STATE, "text-error")} title={reason}>
+        {t("sourceState.rejected", { reason })}
+      </span>
+    </li>
+  );
+}
+
+/** The height of `LINE` in pixels. */
+const ROW_HEIGHT = 32;
+/** The list shows ten rows; as many again are drawn above and below, more than opened details can shift. */
+const IN_SIGHT = 10;
+
+interface CardRowsProps extends RecordLinks, Pick<SourceRowProps, "onRetry"> {
+  item: IngestItem;
+  rows: readonly CardRow[];
+}
+
+/** A card's records, duplicates and refused files. An export brings thousands: only those in sight are drawn. */
+export function CardRows({
+  item: { origin, duplicates, rejected },
+  rows,
+  onRetry,
+  ...links
+}: CardRowsProps) {
+  const [scrolled, setScrolled] = useState(0);
+  const look: RowLook = { ...links, family: origin === "session" ? "conversation" : undefined };
+  const total = rows.length + duplicates.length + rejected.length;
+  const first = Math.max(0, scrolled - IN_SIGHT);
+  const end = Math.min(total, scrolled + 2 * IN_SIGHT);
+
+  function rowAt(index: number) {
+    const row = rows[index];
+    if (row) return <SourceRow key={index} row={row} onRetry={onRetry} {...look} />;
+    const duplicate = duplicates[index - rows.length];
+    if (duplicate) return <DuplicateRow key={index} {...duplicate} {...look} />;
+    return <RefusedRow key={index} {...rejected[index - rows.length - duplicates.length]!} />;
+  }
+  return (
+    <div
+      className="mb-1 max-h-80 overflow-y-auto [overflow-anchor:none]"
+      onScroll={({ currentTarget }) =>
+        setScrolled(Math.floor(currentTarget.scrollTop / ROW_HEIGHT))
+      }
+    >
+      <ul style={{ paddingTop: first * ROW_HEIGHT, paddingBottom: (total - end) * ROW_HEIGHT }}>
+        {Array.from({ length: end - first }, (_, offset) => rowAt(first + offset))}
+      </ul>
+    </div>
+  );
+}

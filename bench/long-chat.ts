@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { build, preview } from "vite";
 import { testBrowser } from "#test/browser";
+import { watchPage } from "./page-work.ts";
 
 const [items = "5000", perSecond = "50"] = process.argv.slice(2);
 const folder = mkdtempSync(join(tmpdir(), "kestrilon-bench-"));
@@ -17,51 +18,7 @@ const server = await preview({ root, configFile, logLevel: "error", build: { out
 
 const browser = await chromium.launch({ executablePath: testBrowser(), args: ["--no-sandbox"] });
 const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
-const devTools = await page.context().newCDPSession(page);
-// From one frame to the next, by the clock.
-await page.addInitScript(`
-  const frames = [];
-  let last = 0;
-  requestAnimationFrame(function frame(now) {
-    if (last) frames.push(now - last);
-    last = now;
-    requestAnimationFrame(frame);
-  });
-  window.takeFrames = () => frames.splice(0);
-`);
-
-interface TraceEvent {
-  name: string;
-  pid: number;
-  tid: number;
-  args: { name?: string };
-  /** Microseconds that the processor spent on it, whatever else the computer does. */
-  tdur?: number;
-}
-
-/** What the page's thread did meanwhile: its longest piece of work, and the longest frame. */
-async function measure(what: string, work: () => Promise<unknown>): Promise<void> {
-  const events: TraceEvent[] = [];
-  const collect = ({ value }: { value: object[] }) => events.push(...(value as TraceEvent[]));
-  devTools.on("Tracing.dataCollected", collect);
-  const traceConfig = { includedCategories: ["toplevel"] };
-  await devTools.send("Tracing.start", { transferMode: "ReportEvents", traceConfig });
-  await work();
-  const frames = await page.evaluate<number[]>("takeFrames()");
-  const complete = new Promise((resolve) => devTools.once("Tracing.tracingComplete", resolve));
-  await devTools.send("Tracing.end");
-  await complete;
-  devTools.off("Tracing.dataCollected", collect);
-
-  const main = events.find(({ args }) => args.name === "CrRendererMain");
-  const tasks = events
-    .filter(({ pid, tid }) => pid === main?.pid && tid === main.tid)
-    .map(({ tdur = 0 }) => tdur / 1000);
-  const slow = frames.filter((frame) => frame > 50).length;
-  console.log(
-    `${what}: at most ${Math.max(...tasks).toFixed(0)} ms of work at once; ${frames.length} frames, ${slow} above 50 ms`,
-  );
-}
+const measure = await watchPage(page);
 
 const say = (id: string, times: number) =>
   page.evaluate(`chat.say("${id}", (sampleAnswer + "\\n\\n").repeat(${times}), ${perSecond})`);

@@ -1,4 +1,5 @@
 export { canonicalJson } from "./canonical-json.ts";
+export { decodeText } from "./decode-text.ts";
 export { isObject, parseObject } from "./json-object.ts";
 export { messageOf } from "./message-of.ts";
 export { normalizeForMatch, normalizeForMatch as normalizeName } from "./normal-form.ts";

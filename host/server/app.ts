@@ -4,6 +4,7 @@ import { messages } from "#language";
 import { requireAuth, type RequestState } from "./authentication.ts";
 import { errorAnswer, errorResponse } from "./http-error.ts";
 import { routeMessages } from "./messages.ts";
+import { correctionsApp } from "./routes/corrections.ts";
 import { deletionApp } from "./routes/deletion.ts";
 import { dictionaryApp } from "./routes/dictionary.ts";
 import { exportApp } from "./routes/export.ts";
@@ -30,6 +31,7 @@ const groups = [
   deletionApp,
   wipeApp,
   runsApp,
+  correctionsApp,
   memoryApp,
   libraryApp,
   dictionaryApp,

@@ -80,3 +80,14 @@ export function sampleXlsx(sheets: Record<string, string>, strings: string[] = [
     ),
   });
 }
+
+/** A silent recording: one channel, 8,000 samples of one byte a second. */
+export function sampleWav(seconds: number): Uint8Array {
+  const file = Buffer.alloc(44 + seconds * 8000, 128);
+  file.write("RIFF....WAVEfmt ");
+  file.write("1000000001000100401f0000401f000001000800", 16, "hex");
+  file.write("data", 36);
+  file.writeUInt32LE(file.length - 8, 4);
+  file.writeUInt32LE(file.length - 44, 40);
+  return file;
+}

@@ -57,6 +57,18 @@ export const SCREENS: Record<string, Way> = {
     await page.getByRole("radio").last().check();
   },
   activity: at({ activity: true }),
+  "file-markdown": at(({ records }) => ({ file: `source:${records.meeting}` })),
+  "file-table": at(({ records }) => ({ file: `source:${records["glaze-tests"]}` })),
+  "file-word": at(({ records }) => ({ file: `source:${records.brewing}` })),
+  "file-chat": at(({ records }) => ({ file: `source:${records["pricing-chat"]}` })),
+  "file-changes": at(({ chats: { files } }) => ({
+    agent: files,
+    file: `outdiff:${files}:packing-checklist.md`,
+  })),
+  gallery: at(
+    ({ records }) => ({ image: records.whiteboard, side: "record" }),
+    "sidebar:sidebar.kinds.image",
+  ),
   "chat-new": at({ agent: "new" }),
   "chat-cited": at(({ chats }) => ({ agent: chats.cited })),
   "chat-files": at(({ chats }) => ({ agent: chats.files })),

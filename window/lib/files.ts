@@ -63,11 +63,11 @@ export function useWorkspaceTree(sessionId: string | null, folder: string, enabl
   });
 }
 
-export const sourcePreview = (sourceId: string) =>
-  api(routes.sources.preview, { params: { sourceId } });
+export const sourcePreview = (sourceId: string, signal?: AbortSignal) =>
+  api(routes.sources.preview, { params: { sourceId }, signal });
 
-export function previewUpload(file: File) {
+export function previewUpload(file: File, signal?: AbortSignal) {
   const form = new FormData();
   form.append("file", file, file.name);
-  return apiForm(routes.sources.previewUpload, form);
+  return apiForm(routes.sources.previewUpload, form, signal);
 }

@@ -18,9 +18,11 @@ export {
   sourceStatus,
   type SourceStatus,
 } from "./labels.ts";
-export { parseDialogLine, type DialogLine } from "./text/dialog-line.ts";
+export { parseDialogLine, USER_SPEAKER } from "./text/dialog-line.ts";
+export { PlainLayout } from "./text/layouts.tsx";
 export { RecordBody } from "./text/record-body.tsx";
-export { bodyChunks, canLoadMore, useSourceBody } from "./text/source-body.ts";
+export { bodyChunks, BodySentinel, useSourceBody, type SourceBody } from "./text/source-body.tsx";
+export type { TextPage } from "./text/text-blocks.ts";
 export { hasPicture, releasePreviews, type StagedAttachment } from "./tray/staged-attachment.ts";
 export {
   attachmentIdIn,
@@ -38,4 +40,10 @@ export {
 } from "./tray/tray.ts";
 export { commitFiles, saveToMemory, type SaveOptions } from "./upload/save-to-memory.ts";
 export { useSourceActivity } from "./use-source-activity.ts";
-export { SOURCE_KINDS, useNoRecords, useSources, type SourceKindFilter } from "./use-sources.ts";
+export {
+  SOURCE_KINDS,
+  sourcesQuery,
+  useNoRecords,
+  useSources,
+  type SourceKindFilter,
+} from "./use-sources.ts";

@@ -1,4 +1,4 @@
-import { useInfiniteQuery } from "@tanstack/react-query";
+import { infiniteQueryOptions, useInfiniteQuery } from "@tanstack/react-query";
 import { routes, type SourceKind, type SourceListItem } from "#api";
 import { api, queryKeys } from "#window/lib";
 
@@ -11,10 +11,10 @@ const pageSize = (index: number) => (index < 3 ? 30 : 200);
 const allLoaded = ({ pages }: { pages: { items: SourceListItem[] }[] }) =>
   pages.flatMap(({ items }) => items);
 
-/** The library's records of a kind that hold a text, newest first, as far as their pages are loaded. */
-export function useSources(kind: SourceKindFilter, text: string, enabled = true) {
+/** The library's records of a kind that hold a text, newest first, page by page. */
+export function sourcesQuery(kind: SourceKindFilter, text: string) {
   const q = text.trim();
-  return useInfiniteQuery({
+  return infiniteQueryOptions({
     queryKey: queryKeys.sources({ kind, q }),
     queryFn: ({ pageParam: { index, before }, signal }) => {
       const query = { limit: pageSize(index), before, kind: kind === "all" ? undefined : kind, q };
@@ -23,9 +23,12 @@ export function useSources(kind: SourceKindFilter, text: string, enabled = true)
     initialPageParam: { index: 0, before: undefined as string | undefined },
     getNextPageParam: ({ nextCursor: before }, { length: index }) =>
       before ? { index, before } : undefined,
-    select: allLoaded,
-    enabled,
   });
+}
+
+/** Those records, as far as their pages are loaded. */
+export function useSources(kind: SourceKindFilter, text: string, enabled = true) {
+  return useInfiniteQuery({ ...sourcesQuery(kind, text), select: allLoaded, enabled });
 }
 
 /** Whether the library is known to hold no record at all. */

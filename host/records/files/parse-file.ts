@@ -1,10 +1,9 @@
 import { messages } from "#language";
-import { messageOf } from "#text";
+import { decodeText, messageOf } from "#text";
 import type { DocFormat } from "#vocabulary";
 import { entryText, listEntries, readEntries } from "../readers/archive.ts";
 import { conversationText, detectExport, parseExport } from "../readers/chat-export.ts";
 import { csvToText } from "../readers/csv.ts";
-import { decodeText } from "../readers/decode-text.ts";
 import { docxToMarkdown } from "../readers/docx.ts";
 import { extensionOf, stemOf } from "./file-names.ts";
 import { htmlToText } from "../readers/html.ts";

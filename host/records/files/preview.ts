@@ -1,5 +1,5 @@
+import { decodeText } from "#text";
 import { csvRows } from "../readers/csv.ts";
-import { decodeText } from "../readers/decode-text.ts";
 import { docxToHtml } from "../readers/docx.ts";
 import { extensionOf, stemOf } from "./file-names.ts";
 import { type Sheet, xlsxSheets } from "../readers/xlsx.ts";

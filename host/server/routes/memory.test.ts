@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { ingestRoutes, memoryRoutes, sourceRoutes } from "#api";
+import { growthRoutes, ingestRoutes, memoryRoutes, sourceRoutes } from "#api";
 import { setEngineResolver } from "#engine";
 import { onLibraryRebuilt } from "#memory";
 import { createRun, type NewRun } from "#publishing";
@@ -105,6 +105,33 @@ test("an attitude that is stated twice is recorded once", async () => {
   expect((await library.ask(attitude, { params: event(), body })).body.edgeId).toBeNull();
   const gone = { kind: "node", id: "gone" };
   expect((await library.ask(attitude, { params: gone, body })).status).toBe(404);
+});
+
+test("a quote is corrected once, and only to words of its record", async () => {
+  const { evidenceId, memoryId } = remember(store, TEA, { content: "绿茶 要用八十度的水。" });
+  const correct = (quote: string) =>
+    library.ask(growthRoutes.correctEvidence, { params: { evidenceId }, body: { quote } });
+  expect(await correct("九十度")).toMatchObject(refused(400, "bad_request"));
+  expect((await correct(" 八十度 ")).body).toEqual({
+    ok: true,
+    revision: store.changes.currentRevision(),
+  });
+  expect(store.evidence.listByMemory("node", memoryId, ["active"])).toMatchObject([
+    { quote: "八十度" },
+  ]);
+  expect(await correct("八十度")).toMatchObject(refused(404, "not_found"));
+});
+
+const reclassify = (params: { kind: string; id: string }) =>
+  library.ask(growthRoutes.reclassify, { params, body: { targetClass: "event" } });
+
+test("a node becomes an event, unless it is hidden or no memory at all", async () => {
+  const { kind, id } = (await reclassify(node())).body;
+  expect([kind, store.memory.titleOf(id)]).toEqual(["event", "绿茶"]);
+  const hidden = node();
+  store.graph.patchNode(hidden.id, { visibility: "hidden" });
+  expect(await reclassify(hidden)).toMatchObject(refused(404, "not_found"));
+  expect(await reclassify({ kind: "edge", id })).toMatchObject(refused(400, "bad_request"));
 });
 
 /** Two spellings of one person, from three records. The ids say nothing about their age. */

@@ -40,10 +40,26 @@ test("an uploaded page is opened without its scripts and without telling its add
   });
   expect((await load(page)).headers.get("content-type")).toBe("application/octet-stream");
 
-  // The browser's own viewer doesn't start in a sandbox.
   const pdf = addRecord("%PDF", "a.pdf", { mime: "application/pdf" });
   const viewed = await load(pdf, "disposition=inline");
-  expect(viewed.headers.has("content-security-policy")).toBe(false);
+  expect(viewed.headers.get("content-security-policy")).toBe("sandbox");
+});
+
+test.each([
+  ["bytes=2-4", 206, "bytes 2-4/10", "234"],
+  ["bytes=8-", 206, "bytes 8-9/10", "89"],
+  ["bytes=8-99", 206, "bytes 8-9/10", "89"],
+  ["bytes=-3", 206, "bytes 7-9/10", "789"],
+  ["bytes=10-", 416, "bytes */10", ""],
+  ["bytes=0-1,4-5", 200, null, "0123456789"],
+])("the range %s of an original answers %i", async (range, ...expected) => {
+  const path = `/api/sources/${addRecord("0123456789", "a.txt").sourceId}/original`;
+  const answer = await library.fetch(`${path}?token=${library.server.token}`, {
+    headers: { range },
+  });
+  expect([answer.status, answer.headers.get("content-range"), await answer.text()]).toEqual(
+    expected,
+  );
 });
 
 test("an original that is gone is noted as missing, and as found when it is back", async () => {

@@ -16,7 +16,7 @@ import { recordOf } from "./records.ts";
 /** The files that records came in. */
 export const originalsApp = new Hono<RequestState>();
 
-mount(originalsApp, sourceRoutes.download, ({ store, params, query }) => {
+mount(originalsApp, sourceRoutes.download, ({ store, params, query, c }) => {
   const source = recordOf(store, params.sourceId);
   const original = originalOf(store, source);
   const thumb = query.variant === "thumb" ? thumbOf(original) : null;
@@ -28,6 +28,7 @@ mount(originalsApp, sourceRoutes.download, ({ store, params, query }) => {
     size: statSync(path).size,
     cacheControl: "no-store",
     disposition: query.disposition,
+    range: c.req.header("range"),
   });
 });
 

@@ -28,6 +28,7 @@ export async function readAttachment(
   store: AttachmentStore,
   sessionId: SessionId,
   attachmentId: string,
+  range: string | null,
 ): Promise<Response> {
   const attachment = await store.get(sessionId, attachmentId);
   if (!attachment) throw new Refusal(404, "attachment_not_found");
@@ -35,5 +36,6 @@ export async function readAttachment(
   const found = await stat(path).catch(() => null);
   if (!found?.isFile()) throw new Refusal(404, "attachment_file_missing");
   const { name, mime: type } = attachment;
-  return fileAnswer(path, { name, type, size: found.size, cacheControl: "private, max-age=3600" });
+  const cacheControl = "private, max-age=3600";
+  return fileAnswer(path, { name, type, size: found.size, cacheControl, range });
 }

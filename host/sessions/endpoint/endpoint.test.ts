@@ -201,7 +201,7 @@ test("uploads are stored in order and come back as they were", async () => {
     "x-content-type-options": "nosniff",
     "referrer-policy": "no-referrer",
   });
-  expect(pdf!.headers.get("content-security-policy")).toBeNull();
+  expect(pdf!.headers.get("content-security-policy")).toBe("sandbox");
 
   const params = { sessionId: chat, prompt: "", attachmentIds: [attachments[0]!.id, "missing"] };
   expect(await call("run/start", params)).toMatchObject({

@@ -66,7 +66,7 @@ export function createHarnessFetchHandler({
         const [session, attachmentId] = ids;
         if (!attachments || !attachmentId || ids.length > 2) throw notFound();
         const { sessionId } = await headerOf(decodeURIComponent(session ?? ""));
-        return readAttachment(attachments, sessionId, attachmentId);
+        return readAttachment(attachments, sessionId, attachmentId, request.headers.get("range"));
       }
 
       case `GET ${FILES_ROUTE}/`: {
@@ -76,7 +76,7 @@ export function createHarnessFetchHandler({
         const path = query("path") ?? "";
         return list
           ? Response.json(await listWorkingFolder(header, path))
-          : readWorkingFile(header, path);
+          : readWorkingFile(header, path, request.headers.get("range"));
       }
 
       default:

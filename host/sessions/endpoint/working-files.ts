@@ -13,7 +13,11 @@ import { Refusal } from "./answers.ts";
 import { contentTypeOf } from "./content-types.ts";
 
 /** A file of the session's working folder. */
-export async function readWorkingFile(header: SessionHeader, asked: string): Promise<Response> {
+export async function readWorkingFile(
+  header: SessionHeader,
+  asked: string,
+  range: string | null,
+): Promise<Response> {
   const { path, inFolder } = locate(header, asked);
   const found = await statOf(path);
   if (found?.isDirectory()) throw new Refusal(400, "is_directory");
@@ -25,6 +29,7 @@ export async function readWorkingFile(header: SessionHeader, asked: string): Pro
     type: contentTypeOf(name),
     size: found.size,
     cacheControl: "no-store",
+    range,
   });
 }
 

@@ -1,20 +1,20 @@
 import { Suspense, useEffect, type ReactNode } from "react";
 import { DropZone } from "#window/features/composer";
 import { preloadChatPage } from "#window/features/conversation";
-import { parseFileRef, useStore } from "#window/lib";
+import { useStore } from "#window/lib";
 import { classes, InSight, OfflineBanner, SecureStorageAlert, Toaster } from "#window/ui";
 import { overlayOf } from "./address-operations.ts";
 import { useAddress } from "./address.ts";
 import { settleSoon } from "./first-screen.ts";
 import { folded, leaveSettings, settingsView } from "./page-state.ts";
 import { ComposerPlace } from "./places/composer.tsx";
+import { FilePanePlace } from "./places/file-pane.tsx";
 import { OVERLAYS, STAGES } from "./places/index.tsx";
 import { OfflineCover } from "./places/offline-cover.tsx";
 import { OnboardingPlace, useShowOnboarding } from "./places/onboarding.tsx";
 import { SettingsPlace } from "./places/settings.tsx";
 import { SidebarPlace } from "./places/sidebar.tsx";
 import { addFiles } from "./sending/chat-actions.ts";
-import { SplitPane } from "./split-divider.tsx";
 import { TopBar } from "./top-bar.tsx";
 
 /** The stage, and the one page that may cover it. */
@@ -39,11 +39,6 @@ function Stage() {
       )}
     </>
   );
-}
-
-function FilePane() {
-  const hasFile = useAddress(({ file }) => parseFileRef(file) !== null);
-  return hasFile && <SplitPane>{null}</SplitPane>;
 }
 
 /** Everything right of the sidebar; the settings cover it whole. */
@@ -87,7 +82,7 @@ export function WorkspacePage() {
               <OfflineCover />
               <ComposerPlace />
             </div>
-            <FilePane />
+            <FilePanePlace />
           </MainArea>
         </DropZone>
       </div>

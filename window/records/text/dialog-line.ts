@@ -44,10 +44,10 @@ export function parseDialogLine(
 }
 
 /** The user's own name in the text of a conversation. */
-const USER = "我";
+export const USER_SPEAKER = "我";
 
 /** The colour of each speaker, 0 to 3, by first appearance. The user always has the first. */
 export function speakerColours(lines: readonly DialogLine[]): Map<string, number> {
-  const speakers = new Set([USER, ...lines.map(({ speaker }) => speaker).filter(Boolean)]);
+  const speakers = new Set([USER_SPEAKER, ...lines.map(({ speaker }) => speaker).filter(Boolean)]);
   return new Map([...speakers].map((speaker, place) => [speaker, place % 4]));
 }

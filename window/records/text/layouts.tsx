@@ -2,8 +2,8 @@ import { memo, useMemo, type ReactNode } from "react";
 import { classes } from "#window/ui";
 import { parseDialogLine, speakerColours } from "./dialog-line.ts";
 import { mdBlocks, type MarkdownBlock } from "./md-blocks.ts";
-import type { BodyPage } from "./source-body.ts";
-import { blocksOf, lengthOf, textOf, type TextBlock } from "./text-blocks.ts";
+import type { BodyPage } from "./source-body.tsx";
+import { blocksOf, lengthOf, textOf, type TextBlock, type TextPage } from "./text-blocks.ts";
 
 interface LayoutProps {
   pages: readonly BodyPage[];
@@ -31,7 +31,7 @@ const PlainBlock = memo(function PlainBlock({ block }: { block: TextBlock }) {
 });
 
 /** The text character for character, so that a span of a chunk is a span of what is drawn. */
-export function PlainLayout({ pages }: LayoutProps) {
+export function PlainLayout({ pages }: { pages: readonly TextPage[] }) {
   return (
     <div className="whitespace-pre-wrap">
       {blocksOf(pages).map((block, place) => (

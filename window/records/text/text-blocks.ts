@@ -1,5 +1,10 @@
 import type { SourceChunk } from "#api";
 
+/** Some chunks of a text that follow each other. */
+export interface TextPage {
+  items: readonly Pick<SourceChunk, "chunkId" | "content">[];
+}
+
 /** A stretch of one chunk; `offset` is where it begins in the chunk's text. */
 export interface TextRun {
   chunkId: string;
@@ -11,7 +16,7 @@ export interface TextRun {
 export type TextBlock = readonly TextRun[];
 
 /** What a page adds: its finished blocks, and the lines that the next page goes on with. */
-export interface CutPage {
+interface CutPage {
   blocks: TextBlock[];
   rest: TextBlock;
 }
@@ -26,10 +31,7 @@ export const lengthOf = (block: TextBlock): number =>
   block.reduce((sum, { text }) => sum + text.length, 0);
 
 /** Cuts a page's chunks into blocks, after the `rest` of the page before. No character is added or lost. */
-export function cutPage(
-  rest: TextBlock,
-  chunks: readonly Pick<SourceChunk, "chunkId" | "content">[],
-): CutPage {
+function cutPage(rest: TextBlock, chunks: TextPage["items"]): CutPage {
   const blocks: TextBlock[] = [];
   let open = [...rest];
   let length = lengthOf(rest);
@@ -54,7 +56,7 @@ const cuts = new WeakMap<object, { after: TextBlock; cut: CutPage }>();
 const NOTHING: TextBlock = [];
 
 /** The blocks of all pages. A page is cut once, so its blocks keep their identity while more pages arrive. */
-export function blocksOf(pages: readonly { items: SourceChunk[] }[]): TextBlock[] {
+export function blocksOf(pages: readonly TextPage[]): TextBlock[] {
   const blocks: TextBlock[] = [];
   let rest = NOTHING;
   for (const page of pages) {

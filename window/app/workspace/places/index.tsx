@@ -4,6 +4,7 @@ import type { Overlay } from "../address-operations.ts";
 import { ActivityPlace } from "./activity.tsx";
 import { ConversationPlace } from "./conversation.tsx";
 import { LibraryStage } from "./library-stage.tsx";
+import { ImagePlace } from "./image.tsx";
 import { RecordPlace } from "./record.tsx";
 
 /** What stands behind everything, by view. A covered stage is not `active`: it neither draws nor polls. */
@@ -16,6 +17,7 @@ export const STAGES: Record<WorkspaceSearch["view"], ComponentType<{ active: boo
 /** What may cover the stage. */
 export const OVERLAYS: Partial<Record<Overlay, ReactNode>> = {
   agent: <ConversationPlace />,
+  image: <ImagePlace />,
   record: <RecordPlace />,
   activity: <ActivityPlace />,
 };

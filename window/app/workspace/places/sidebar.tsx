@@ -5,6 +5,7 @@ import { go, useAddress } from "../address.ts";
 import { closeDeletedChat, newSession } from "../intents.ts";
 import { folded, leaveSettings, sourceKind } from "../page-state.ts";
 import { submitRaw } from "../sending/uploads.ts";
+import { imageGrid } from "./image.tsx";
 
 const setSide = leaveSettings(go.setSide);
 const openAgent = leaveSettings(go.openAgent);
@@ -31,6 +32,7 @@ export function SidebarPlace() {
         onOpenSource={openSource}
         onOpenActivity={openActivity}
         onSubmitRaw={submitRaw}
+        imageGrid={imageGrid}
       />
     </>
   );

@@ -2,6 +2,7 @@ import { useInfiniteQuery, useQuery, type InfiniteData } from "@tanstack/react-q
 import { useEffect } from "react";
 import { routes, type SourceChunk } from "#api";
 import { api, queryKeys } from "#window/lib";
+import { InfiniteSentinel } from "#window/ui";
 import { isNotFound, useSourceDetail } from "../detail/queries.ts";
 
 export interface BodyPage {
@@ -40,8 +41,14 @@ export const bodyChunks = (body: InfiniteData<BodyPage> | undefined): SourceChun
   body?.pages.flatMap(({ items }) => items) ?? [];
 
 /** Whether another page may be asked for now. */
-export const canLoadMore = ({ hasNextPage, isFetching, isError }: SourceBody): boolean =>
+const canLoadMore = ({ hasNextPage, isFetching, isError }: SourceBody): boolean =>
   hasNextPage && !isFetching && !isError;
+
+/** Stands after the text and asks for the next page when it comes near. */
+export function BodySentinel({ body }: { body: SourceBody }) {
+  const loadMore = () => void body.fetchNextPage({ cancelRefetch: false });
+  return <InfiniteSentinel enabled={canLoadMore(body)} onVisible={loadMore} />;
+}
 
 /** Loads pages until a chunk is among them, and then returns it. A chunk that is gone loads nothing. */
 export function useCitedChunk(

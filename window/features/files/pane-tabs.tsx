@@ -1,0 +1,87 @@
+import { useLayoutEffect, useRef } from "react";
+import { useTranslation } from "react-i18next";
+import { basenameOf, fileTabId, parseFileRef, type FileTab } from "#window/lib";
+import { useSourceDetail } from "#window/records";
+import { classes, DismissIconButton } from "#window/ui";
+
+interface PaneTabsProps {
+  tabs: FileTab[];
+  /** Tabs are named by their identity, `fileTabId`. */
+  active: string;
+  names: ReadonlyMap<string, string>;
+  onChange: (id: string) => void;
+  onClose: (id: string) => void;
+  onClosePane: () => void;
+}
+
+export function PaneTabs({ tabs, active, names, onChange, onClose, onClosePane }: PaneTabsProps) {
+  const { t } = useTranslation("files");
+  return (
+    <div className="col-span-full flex items-center gap-1 px-2.5">
+      <div
+        role="tablist"
+        aria-label={t("files.paneLabel")}
+        className="flex min-w-0 flex-1 gap-1 overflow-x-auto py-1"
+      >
+        {tabs
+          .map(({ file }) => fileTabId(file))
+          .map((id) => (
+            <FileTabButton
+              key={id}
+              id={id}
+              name={names.get(id)}
+              active={id === active}
+              onChange={() => onChange(id)}
+              onClose={() => onClose(id)}
+            />
+          ))}
+      </div>
+      <DismissIconButton label={t("files.closePane")} onClick={onClosePane} />
+    </div>
+  );
+}
+
+interface FileTabButtonProps {
+  id: string;
+  name: string | undefined;
+  active: boolean;
+  onChange: () => void;
+  onClose: () => void;
+}
+
+function FileTabButton({ id, name, active, onChange, onClose }: FileTabButtonProps) {
+  const { t } = useTranslation("files");
+  const ref = parseFileRef(id);
+  const record = useSourceDetail(!name && ref?.kind === "source" ? ref.sourceId : null).data;
+  const fallback = ref?.kind === "output" ? basenameOf(ref.path) : t("files.paneLabel");
+  const title = name ?? record?.originalFilename ?? record?.title ?? fallback;
+
+  // The tab grows when its name arrives, so that is watched too.
+  const tab = useRef<HTMLDivElement>(null);
+  const shownTitle = active && title;
+  useLayoutEffect(() => {
+    if (shownTitle) tab.current!.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [shownTitle]);
+
+  return (
+    <div
+      ref={tab}
+      className={classes(
+        "flex h-7.5 shrink-0 items-center rounded-card border pr-1",
+        active ? "border-stone-strong bg-ink/5" : "border-transparent text-hint hover:text-ink",
+      )}
+    >
+      <button
+        type="button"
+        role="tab"
+        aria-selected={active}
+        title={title}
+        className="focus-ring h-full cursor-pointer rounded-card pr-1 pl-2.5 text-[12px] [--ring-offset:-1px]"
+        onClick={onChange}
+      >
+        <span className="block max-w-37.5 truncate">{title}</span>
+      </button>
+      <DismissIconButton size="icon-18" label={t("files.closeTab", { title })} onClick={onClose} />
+    </div>
+  );
+}

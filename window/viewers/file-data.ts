@@ -1,0 +1,99 @@
+import { useQuery } from "@tanstack/react-query";
+import type { ErrorBody, SourcePreview } from "#api";
+import { FILES_ROUTE } from "#harness";
+import { decodeText } from "#text";
+import { isOneOf } from "#vocabulary";
+import {
+  formatFileRef,
+  i18n,
+  localeHeaders,
+  previewUpload,
+  queryKeys,
+  sourcePreview,
+} from "#window/lib";
+import type { FileTarget } from "./target.ts";
+
+/** How long a stored file is not read again. A file of a working folder may change at any time. */
+const FRESH_MS = 300_000;
+/** The most bytes of a text that are read; a log of some gigabytes would kill the window. */
+export const TEXT_LIMIT = 20 * 2 ** 20;
+
+const FILE_ERRORS = [
+  "file_not_found",
+  "dir_not_found",
+  "is_directory",
+  "outside_workspace",
+] as const;
+
+/** The user's text for what the server said about a file: one of its codes, or already a sentence. */
+export function fileErrorText(said: string): string {
+  return isOneOf(FILE_ERRORS, said) ? i18n.t(`files:files.fileErrors.${said}`) : said;
+}
+
+/** The successful answer, or an error whose message is for the user; `what` names the reading in it. */
+export async function fetchOk(url: string, signal: AbortSignal, what: string): Promise<Response> {
+  const response = await fetch(url, { headers: localeHeaders(), cache: "no-store", signal });
+  if (response.ok) return response;
+  const body = (await response.json().catch(() => null)) as Partial<ErrorBody> | null;
+  const { status } = response;
+  throw new Error(
+    body?.error ? fileErrorText(body.error) : i18n.t("files:files.readFailed", { what, status }),
+  );
+}
+
+export interface FileText {
+  text: string;
+  /** The file goes on beyond `TEXT_LIMIT`. */
+  isCut: boolean;
+}
+
+/** Reads an answer's text up to `limit` bytes, and drops the connection there. */
+export async function readText({ body }: Response, limit = TEXT_LIMIT): Promise<FileText> {
+  const parts: Uint8Array<ArrayBuffer>[] = [];
+  let size = 0;
+  for await (const part of body ?? []) {
+    parts.push(part);
+    size += part.length;
+    if (size > limit) break;
+  }
+  const bytes = new Uint8Array(Math.min(size, limit));
+  let at = 0;
+  for (const part of parts) {
+    bytes.set(part.subarray(0, bytes.length - at), at);
+    at += part.length;
+  }
+  const isCut = size > limit;
+  return { text: decodeText(bytes, { isCut }), isCut };
+}
+
+export function useFileText(url: string) {
+  return useQuery({
+    queryKey: queryKeys.fileText(url),
+    queryFn: async ({ signal }) =>
+      readText(await fetchOk(url, signal, i18n.t("files:files.readOriginal"))),
+    staleTime: url.includes(`/harness${FILES_ROUTE}/`) ? 0 : FRESH_MS,
+    gcTime: FRESH_MS,
+  });
+}
+
+async function previewOf(
+  { ref, url, name, mime }: FileTarget,
+  signal: AbortSignal,
+): Promise<SourcePreview> {
+  if (ref.kind === "source") return sourcePreview(ref.sourceId, signal);
+  if (!url) throw new Error(i18n.t("files:files.attachmentNoOriginal"));
+  const response = await fetchOk(url, signal, i18n.t("files:files.readAttachment"));
+  return previewUpload(new File([await response.blob()], name, { type: mime ?? "" }), signal);
+}
+
+/** What the server makes of a file that the window can't draw by itself. */
+export function useFilePreview(target: FileTarget, enabled = true) {
+  return useQuery({
+    queryKey: queryKeys.filePreview(formatFileRef(target.ref)),
+    queryFn: ({ signal }) => previewOf(target, signal),
+    staleTime: target.ref.kind === "output" ? 0 : FRESH_MS,
+    // Comparing a hundred thousand rows with the last answer would hold the window.
+    structuralSharing: false,
+    enabled,
+  });
+}

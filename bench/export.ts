@@ -1,38 +1,46 @@
 // How long an export takes from the press to the written file, beside its route alone, and how long
-// the window stands still meanwhile. Run: node bench/export.ts [chunks]
-import { mkdirSync, statSync } from "node:fs";
+// the window stands still meanwhile. Run: node bench/export.ts [chunks] [library file, generated when it is missing]
+import { copyFileSync, existsSync, mkdirSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { ServerInfo } from "#api";
 import { createSqliteStore, openDb } from "#store";
+import { drivePage } from "#test/browser";
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";
 import { generateLibrary } from "./generate-library.ts";
 
+const RUNS = 5;
+
 await using vendor = await StandInVendor.start();
 const program = new TestProgram(vendor, { env: { STAND_IN_PLATFORM: "linux" } });
 const file = join(program.home, "export");
-program.lend("zenity", `echo ${file}`);
+const asked = join(program.home, "asked");
+program.lend("zenity", `echo >> ${asked}; echo ${file}`);
 
 const folder = join(program.userData, "profiles", "default", "data");
 mkdirSync(folder, { recursive: true });
-const path = join(folder, "kestrilon.db");
-const store = createSqliteStore("local", path, openDb(path));
-generateLibrary(store, Number(process.argv[2] ?? 100_000));
-store.close();
+const kept = process.argv[3] ?? join(program.home, "library.db");
+if (!existsSync(kept)) {
+  const store = createSqliteStore("local", kept, openDb(kept));
+  generateLibrary(store, Number(process.argv[2] ?? 100_000));
+  store.close();
+}
+copyFileSync(kept, join(folder, "kestrilon.db"));
 
-async function print(name: string, work: () => Promise<unknown>): Promise<void> {
+function print(name: string, times: number[]): void {
+  const median = times.toSorted((a, b) => a - b)[times.length >> 1]!;
+  console.log(`${name.padEnd(24)} ${median.toFixed(0).padStart(6)} ms`);
+}
+
+async function timesOf(work: () => Promise<unknown>): Promise<number[]> {
   const times: number[] = [];
-  for (let run = 0; run < 5; run++) {
+  for (let run = 0; run < RUNS; run++) {
     const start = performance.now();
     await work();
     times.push(performance.now() - start);
   }
-  console.log(
-    `${name.padEnd(24)} ${times
-      .toSorted((a, b) => a - b)[2]!
-      .toFixed(0)
-      .padStart(6)} ms`,
-  );
+  return times;
 }
 
 try {
@@ -42,28 +50,41 @@ try {
     (await fetch(origin + route, { headers: { authorization: `Bearer ${token}` } })).arrayBuffer();
   await page.getByRole("button", { name: "Settings" }).click();
   await page.getByRole("button", { name: "Export data" }).click();
-  await print("the counts", () => ask("/api/export/counts"));
-  await print("the route alone", () => ask("/api/export?scopes=memory,knowledge,cognition,source"));
+  print("the counts", await timesOf(() => ask("/api/export/counts")));
+  print("the route alone", await timesOf(() => ask("/api/export?scopes=memory,knowledge,cognition,source")));
 
-  await page.evaluate(`{
-    window.longestTask = 0;
+  // The page measures by itself: a driver that stays attached
+  // copies every answer, which takes longer than the export.
+  await page.evaluate(`void (window.measured = (async () => {
+    await new Promise((detached) => setTimeout(detached, 1000));
+    const lines = [];
+    let longestTask = 0;
     new PerformanceObserver((tasks) => {
       longestTask = Math.max(longestTask, ...tasks.getEntries().map((task) => task.duration));
     }).observe({ type: "longtask" });
-  }`);
-  const exportOnce = `new Promise((resolve) => {
     const button = document.querySelector("[aria-label=Export]");
-    new MutationObserver(() => button.disabled || resolve()).observe(button, { attributes: true });
-    button.click();
-  })`;
-  for (const format of ["JSON", "Markdown"]) {
-    await page.getByRole("radio", { name: format }).click();
-    await print(`the file as ${format}`, () => page.evaluate(exportOnce));
-    console.log(`  ${(statSync(file).size / 2 ** 20).toFixed(1)} MB`);
-  }
-  console.log(
-    `the window's longest task above 50 ms: ${await page.evaluate<number>("longestTask")} ms`,
-  );
+    for (const format of ["markdown", "json"]) {
+      document.querySelector("[data-value=" + format + "]").click();
+      const times = [];
+      for (let run = 0; run < ${RUNS}; run++) {
+        await new Promise(requestAnimationFrame);
+        const start = performance.now();
+        await new Promise((written) => {
+          new MutationObserver(() => button.disabled || written()).observe(button, { attributes: true });
+          button.click();
+        });
+        times.push(performance.now() - start);
+      }
+      lines.push(["the file as " + format, times]);
+    }
+    return [...lines, ["longest task over 50 ms", [longestTask]]];
+  })())`);
+  await page.context().browser()!.close();
+  while (!existsSync(asked) || statSync(asked).size < 2 * RUNS) await wait(100);
+  await wait(1000);
+  const again = await drivePage(join(program.userData, "browser"));
+  for (const [name, times] of await again.evaluate<[string, number[]][]>("measured")) print(name, times);
+  console.log(`the JSON file has ${(statSync(file).size / 2 ** 20).toFixed(1)} MB`);
 } finally {
   await program.remove();
 }

@@ -58,7 +58,8 @@ export async function openWindow(
     guardNavigation(page, options.pages, options.pageFolder, options.onRefused),
     options.onCloseRequest && holdClosing(page, options.onCloseRequest),
     call("Page.enable"),
-    call("Network.enable"),
+    // Only for the switch below: the browser is to keep no copies of answers, and to send us none of requests.
+    call("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 }),
     call("Network.setCacheDisabled", { cacheDisabled: true }),
     call("Emulation.setDefaultBackgroundColorOverride", {
       color: colour(browser.options.background),

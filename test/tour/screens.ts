@@ -26,7 +26,6 @@ function guide(page: number, ...buttons: string[]): Way {
     const state = readFileSync(file, "utf8");
     writeFileSync(file, JSON.stringify({ ...JSON.parse(state), onboardedAt: null }));
     await sample.show();
-    writeFileSync(file, state);
     const press = (key: string) => sample.page.getByRole("button", { name: t(key) }).click();
     for (let passed = 0; passed < page; passed++) {
       if (passed === 1)
@@ -37,6 +36,7 @@ function guide(page: number, ...buttons: string[]): Way {
     }
     for (const key of buttons) await press(key);
     await sample.page.waitForTimeout(2600); // The slowest page takes so long to draw itself.
+    writeFileSync(file, state);
   };
 }
 
@@ -88,7 +88,7 @@ export const SCREENS: Record<string, Way> = {
   "guide-welcome": guide(0),
   "guide-purpose": guide(1),
   "guide-privacy": guide(2),
-  "guide-files": guide(3, "onboarding:onboarding.firstMemory.methods.file.title"),
+  "guide-files": guide(3, "onboarding:onboarding.firstMemory.methods.file.detail"),
   "guide-dictionary": guide(4),
   "guide-model": guide(5),
   "guide-done": guide(0, "onboarding:onboarding.skip"),

@@ -51,7 +51,10 @@ try {
   await page.getByRole("button", { name: "Settings" }).click();
   await page.getByRole("button", { name: "Export data" }).click();
   print("the counts", await timesOf(() => ask("/api/export/counts")));
-  print("the route alone", await timesOf(() => ask("/api/export?scopes=memory,knowledge,cognition,source")));
+  print(
+    "the route alone",
+    await timesOf(() => ask("/api/export?scopes=memory,knowledge,cognition,source")),
+  );
 
   // The page measures by itself: a driver that stays attached
   // copies every answer, which takes longer than the export.
@@ -83,7 +86,8 @@ try {
   while (!existsSync(asked) || statSync(asked).size < 2 * RUNS) await wait(100);
   await wait(1000);
   const again = await drivePage(join(program.userData, "browser"));
-  for (const [name, times] of await again.evaluate<[string, number[]][]>("measured")) print(name, times);
+  for (const [name, times] of await again.evaluate<[string, number[]][]>("measured"))
+    print(name, times);
   console.log(`the JSON file has ${(statSync(file).size / 2 ** 20).toFixed(1)} MB`);
 } finally {
   await program.remove();

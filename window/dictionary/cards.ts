@@ -23,7 +23,7 @@ export const waitingRecords = (card: DictionaryCard): DictionarySource[] =>
   dictionaryActionSources(card).filter(({ status }) => status === "pending");
 
 /** The record that a waiting word is filed under. */
-export function groupSourceOf(card: DictionaryCard): RecordName | null {
+function groupSourceOf(card: DictionaryCard): RecordName | null {
   const waiting = card.sources.find(({ status }) => status === "pending");
   return waiting ?? card.sources[0] ?? proposingRecords(card)[0] ?? null;
 }

@@ -83,6 +83,10 @@ class Host {
     if (url.includes("/dictionary/")) return Response.json({ items: [], total: 0 });
     const { method, params } = JSON.parse(body as string);
     if (method.endsWith("/set")) await this.#gate;
+    if (method === "endpoint/fetch-models") {
+      const { message } = await new Response("<!doctype html>").json().catch((error) => error);
+      return Response.json({ error: { code: -32603, message } });
+    }
     const error = { code: -32603, message: `${method} failed` };
     return Response.json(
       this.broken.has(method) ? { error } : { result: this.#methods[method]!(params) },
@@ -273,6 +277,16 @@ test("an endpoint's registry is one stop for Tab and takes the arrow keys", asyn
   fireEvent.keyDown(rows[0]!, { key: "ArrowUp" });
   expect(document.activeElement).toBe(rows[2]);
   expect(rows.map(({ tabIndex }) => tabIndex)).toEqual([-1, -1, 0]);
+});
+
+test("an endpoint that answers with a web page is told as unreadable", async () => {
+  host.prefs.endpoints = [endpoint("Mine")];
+  show();
+  await press(/^Mine/);
+  await press("Fetch model list");
+  expect((await screen.findByText(/data format is incompatible/)).textContent).not.toContain(
+    "token",
+  );
 });
 
 const refusal = (code: string) => () => Response.json({ code }, { status: 500 });

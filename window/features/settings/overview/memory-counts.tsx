@@ -5,8 +5,8 @@ import { api, intlLocale, queryKeys } from "#window/lib";
 
 const COLOURS = [
   ["memory", "text-accent"],
-  ["knowledge", "text-dim-3"],
-  ["cognition", "text-dim-2"],
+  ["knowledge", "text-dim-1"],
+  ["cognition", "text-dim-3"],
 ] as const;
 
 export function MemoryCounts() {

@@ -25,8 +25,12 @@ try {
   const measure = await watchPage(page);
   const show = (address: Record<string, string>) =>
     page.evaluate(`location.hash = "#/workspace?${new URLSearchParams(address).toString()}"`);
+  const untilTrue = (condition: string) =>
+    page.evaluate(`(async () => {
+      while (!(${condition})) await new Promise(requestAnimationFrame);
+    })()`);
   /** Waits by a plain selector, since looking for a text would be work of the page. */
-  const until = (selector: string) => page.waitForFunction(`document.querySelector('${selector}')`);
+  const until = (selector: string) => untilTrue(`document.querySelector('${selector}')`);
   const open = async (name: string, selector: string) => {
     await show({ file: `out:${sessionId}:${name}` });
     await until(`[role=tab][aria-selected=true][title="${name}"]`);
@@ -55,10 +59,9 @@ try {
     async () => {
       const fileHit = `${chunkId}@${content.length - 15}-${content.length}`;
       await show({ file: `source:${params.sourceId}`, fileHit });
-      await page.waitForFunction(`{
-      const [range] = CSS.highlights.get("qz-evidence") ?? [];
-      range?.getBoundingClientRect().bottom < innerHeight;
-    }`);
+      await untilTrue(
+        `[...(CSS.highlights.get("qz-evidence") ?? [])][0]?.getBoundingClientRect().bottom < innerHeight`,
+      );
     },
   );
 
@@ -72,11 +75,19 @@ try {
 
   const section =
     "## Firing\n\nIt **cools** for a day.\n\n- one\n- two\n\n| a | b |\n| - | - |\n| 1 | 2 |\n\n";
-  write("notes.md", repeatedTo(3 * MB, section + paragraph));
-  await measure("3 MB of Markdown, first screen (1,000 ms)", () => open("notes.md", "h2"));
-  await measure("its other slices (200 ms at once)", () =>
-    until("[role=tabpanel] .font-sans > button"),
+  const notes = repeatedTo(3 * MB, section + paragraph.slice(-300));
+  write(
+    "notes.md",
+    notes.replaceAll("day", (word, place) => word + place),
   );
+  await measure("3 MB of Markdown, first screen (1,000 ms)", () => open("notes.md", "h2"));
+  const more = "[role=tabpanel] .font-sans > button";
+  await until(more);
+  await measure("its next 200,000 characters (200 ms at once)", async () => {
+    await page.evaluate(`document.querySelector('${more}').click()`);
+    await untilTrue(`!document.querySelector('${more}')`);
+    await until(more);
+  });
 
   const rows = Array.from({ length: 100_000 }, (_, row) => `${row},cup,celadon,12,London`);
   write("rows.csv", rows.join("\n"));

@@ -24,7 +24,7 @@ export function PdfViewer({ url, name }: { url: string; name: string }) {
     return () => leaving.abort();
   }, [url]);
   if (typeof read !== "string") return <ReadStatus error={read} />;
-  // The browser's viewer doesn't start in a sandbox.
+  // The browser's viewer doesn't start in a sandbox. Its page thumbnails would take half the pane.
   // oxlint-disable-next-line react/iframe-missing-sandbox
-  return <iframe src={read} title={name} className="block size-full bg-white" />;
+  return <iframe src={`${read}#navpanes=0`} title={name} className="block size-full bg-white" />;
 }

@@ -29,6 +29,16 @@ await measure(`opened with ${items} items`, async () => {
   await page.waitForTimeout(2000);
 });
 await measure(`an answer at ${perSecond} pieces a second`, () => say("growing", 2));
+await measure("a turn with 100 edits and 30 recalls, and its answer", async () => {
+  await page.evaluate(`(async () => {
+    chat.run({ status: "running" });
+    for (const item of heavyTurn) {
+      chat.item(item);
+      await new Promise(requestAnimationFrame);
+    }
+  })()`);
+  await say("after-work", 1);
+});
 await measure("scrolled up through older turns", async () => {
   await page.mouse.move(700, 400);
   for (let turn = 0; turn < 200; turn++) {

@@ -68,6 +68,10 @@ test("by keyboard through the guide; the first memory waits for a model and is t
   writeFileSync(stateFile(), state);
   await press("Enter Kestrilon");
 
+  await button("+ Add provider").waitFor();
+  await keys("Escape");
+  await page.getByRole("region", { name: "Progress" }).getByText("1 waiting for a model").waitFor();
+  await press("Set up model ›");
   await press("+ Add provider");
   vendor.models = [{ id: "deepseek-new" }];
   await press(/^DeepSeek/);

@@ -87,7 +87,7 @@ function open(transcript: object[], status?: string) {
   return { ...view, onRunStateChange };
 }
 
-test("an answer grows with its numbered marks, and lists what it cites", () => {
+test("an answer grows with its numbered marks and lists what it cites, also behind a card", () => {
   const hit = {
     type: "node",
     id: "n",
@@ -112,9 +112,20 @@ test("an answer grows with its numbered marks, and lists what it cites", () => {
     input: {},
     status: "done",
   };
+  const files = { sources: [], duplicates: [], rejected: [], attachments: [] };
+  const card = {
+    kind: "ingest",
+    id: "i",
+    origin: "upload",
+    title: "Saved",
+    jobId: null,
+    note: null,
+    ...files,
+  };
   open([
     user("u", "How hot?"),
     { ...recall, output: JSON.stringify({ hits: [hit] }) },
+    { ...base, ...card },
     reply("a", "Eighty", { status: "streaming" }),
   ]);
   expect(screen.getByRole("heading", { level: 1 }).textContent).toBe("How hot?");

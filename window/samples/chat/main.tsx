@@ -11,6 +11,7 @@ import { loadLocale, queryClient, setServerInfo } from "#window/lib";
 import { ConfirmHost, Toaster, TooltipProvider } from "#window/ui";
 import { SampleHarness } from "./sample-harness.ts";
 import {
+  heavyTurn,
   longTranscript,
   pendingApproval,
   sampleAnswer,
@@ -86,7 +87,7 @@ function SamplePage() {
 }
 
 // For scripts that measure.
-Object.assign(window, { chat, sampleAnswer });
+Object.assign(window, { chat, heavyTurn, sampleAnswer });
 if (options.has("ask")) setTimeout(() => chat.run({ status: "running" }));
 if (options.has("say")) setTimeout(() => void chat.say("say", sampleAnswer, 50), 300);
 

@@ -220,3 +220,21 @@ export const longTranscript = (count: number) =>
     .slice(0, count) as Item[];
 
 export const sampleAnswer = `${answer}\n\n${code}`;
+
+const lines = (word: string) =>
+  Array.from({ length: 200 }, (_, line) => `${word} ${line % 50}`).join("\n");
+
+/** The work of one long turn: 100 edits and 30 recalls. */
+export const heavyTurn = [
+  user("heavy", "Go through all my notes"),
+  ...Array.from({ length: 100 }, (_, call) =>
+    tool(`edit-${call}`, "edit", "done", {
+      input: { path: `note-${call}.md`, oldText: lines("tea"), newText: lines("coffee") },
+    }),
+  ),
+  ...Array.from({ length: 30 }, (_, call) =>
+    tool(`recall-${call}`, "recall", "done", {
+      output: JSON.stringify({ hits: Array(20).fill(recalled.hits).flat() }, null, 2),
+    }),
+  ),
+];

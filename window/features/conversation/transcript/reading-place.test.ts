@@ -84,3 +84,12 @@ test("older turns above leave the words in place that the user reads", () => {
   place.drawn(undefined, false);
   expect(view.scrollTop).toBe(1100);
 });
+
+test("a growing thought is followed like a growing answer", () => {
+  const { view, place } = open();
+  for (const reasoning of ["Hm", "Hm, well"]) {
+    view.scrollHeight += 50;
+    place.drawn({ kind: "assistant", id: "a", text: "", reasoning } as TranscriptItem, false);
+  }
+  expect(view.scrollTop).toBe(500);
+});

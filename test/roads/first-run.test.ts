@@ -69,7 +69,7 @@ test("by keyboard through the guide; the first memory waits for a model and is t
   await press("Enter Kestrilon");
 
   await button("+ Add provider").waitFor();
-  await keys("Escape");
+  await press("Close settings");
   await page.getByRole("region", { name: "Progress" }).getByText("1 waiting for a model").waitFor();
   await press("Set up model ›");
   await press("+ Add provider");

@@ -1,6 +1,6 @@
 import type { ApprovalDecision, ApprovalId, FollowupId } from "#harness";
 import { appendToDraft } from "#window/features/composer";
-import { harness, HarnessRpcError, i18n } from "#window/lib";
+import { harness, HarnessRpcError, i18n, lanes } from "#window/lib";
 import { tray } from "#window/records";
 import { toast, toastError } from "#window/ui";
 import { agentRun } from "../page-state.ts";
@@ -19,6 +19,9 @@ export function addFiles(files: File[]): void {
     );
 }
 
+/** One press on "Steer now" can both save an edit and send its row: the edit has to arrive first. */
+const inOrder = lanes(1);
+
 /** What can be done with a chat beside sending, as the composer takes it. */
 export const chatActions = (sessionId: string) => ({
   /** Stops the turn. When it had brought nothing yet, its text and files come back. */
@@ -36,12 +39,14 @@ export const chatActions = (sessionId: string) => ({
     ),
 
   onQueueEdit(followupId: FollowupId, text: string): void {
-    harness.rpc("run/followup-edit", { sessionId, followupId, text }).catch((error: unknown) => {
-      // The message has begun its run meanwhile: the new words must not be lost.
-      if (error instanceof HarnessRpcError && error.reason === "followup_not_found")
-        appendToDraft(text);
-      toastError(error);
-    });
+    inOrder(() => harness.rpc("run/followup-edit", { sessionId, followupId, text })).catch(
+      (error: unknown) => {
+        // The message has begun its run meanwhile: the new words must not be lost.
+        if (error instanceof HarnessRpcError && error.reason === "followup_not_found")
+          appendToDraft(text);
+        toastError(error);
+      },
+    );
   },
 
   onQueueRemove(followupId: FollowupId): void {
@@ -50,6 +55,6 @@ export const chatActions = (sessionId: string) => ({
 
   onQueueSteer(followupId: FollowupId): void {
     if (isChatReady())
-      harness.rpc("run/followup-steer", { sessionId, followupId }).catch(toastError);
+      inOrder(() => harness.rpc("run/followup-steer", { sessionId, followupId })).catch(toastError);
   },
 });

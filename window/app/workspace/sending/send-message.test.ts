@@ -46,16 +46,24 @@ test("after a broken connection the chat itself tells whether it has the message
   await expect(sendMessage(message)).rejects.toThrow("Failed to fetch");
 });
 
-test("a message to an agent that has just finished begins its next turn", async () => {
+test.each([
+  ["steer", ["no_active_run"], ["run/steer", "run/start"], "start"],
+  ["steer", ["steer_unsupported"], ["run/steer", "run/followup"], "queue"],
+  ["start", ["run_in_progress"], ["run/start", "run/followup"], "queue"],
+  [
+    "steer",
+    ["no_active_run", "run_in_progress"],
+    ["run/steer", "run/start", "run/followup"],
+    "queue",
+  ],
+] as const)("a %s refused with %j finds another way", async (way, refusals, calls, taken) => {
   const asked: string[] = [];
   vi.stubGlobal("fetch", (_: string, { body }: { body: string }) => {
-    const { method } = JSON.parse(body) as { method: string };
-    asked.push(method);
-    const error = { code: -32005, message: "", data: { code: "no_active_run" } };
-    return Promise.resolve(
-      Response.json(method === "run/steer" ? { error } : { result: { runId: "r" } }),
-    );
+    const code = refusals[asked.length];
+    asked.push((JSON.parse(body) as { method: string }).method);
+    const error = { code: -32005, message: "", data: { code } };
+    const result = { runId: "r", followupId: "f" };
+    return Promise.resolve(Response.json(code ? { error } : { result }));
   });
-  await sendMessage({ ...message, way: "steer" });
-  expect(asked).toEqual(["run/steer", "run/start"]);
+  expect([await sendMessage({ ...message, way }), asked]).toEqual([taken, calls]);
 });

@@ -71,8 +71,9 @@ export function ModelChip(props: ModelChipProps) {
   const { agents, provider, locked, catalog, model, onChange } = props;
   const { t } = useTranslation(["model", "agent"]);
   const [showsAgents, setShowsAgents] = useState(false);
+  // Any other agent is a choice, also the only one left when the remembered agent was uninstalled.
   const hasAgentLevel =
-    !locked && (!agents || agents.filter(({ available }) => available).length > 1);
+    !locked && (!agents || agents.some(({ name, available }) => available && name !== provider));
   const preferredLevel = (agent: string) =>
     agent === "kestrilon" ? props.preferredThinkingOptionId : null;
   const selection = resolveSelection(catalog, props, preferredLevel(provider));

@@ -19,3 +19,4 @@ export { normalizeAssetResult } from "./repair-result.ts";
 export { assertionCompatible, normalizeAssetName, type Assertion } from "./compare.ts";
 export { consolidateAssetResult, mergeInto } from "./consolidate.ts";
 export { mergeAssetResults } from "./merge-results.ts";
+export { renameInAsset, renameInEvent } from "./references.ts";

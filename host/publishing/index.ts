@@ -25,7 +25,7 @@ export {
   type SourceAttribution,
 } from "./source-attribution.ts";
 export { localDay, referenceDateOf } from "./staging/event-time.ts";
-export { stageWindow } from "./staging/stage-window.ts";
+export { eventIdOf, stageWindow } from "./staging/stage-window.ts";
 export {
   stagedWindowOf,
   type StagedAsset,

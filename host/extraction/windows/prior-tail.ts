@@ -57,7 +57,7 @@ export function dropPriorTailLeaks(
 }
 
 /** The result without these assets and without what refers to them; they are listed as dropped. */
-function removeAssets(
+export function removeAssets(
   result: AssetResult,
   ids: readonly string[],
   reason: DroppedAsset["reason"],

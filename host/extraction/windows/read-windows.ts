@@ -11,12 +11,17 @@ import type { RunContext } from "../context/run-context.ts";
 import { windowContextBlock } from "../context/window-block.ts";
 import { firstPassCheckpoint, firstPassOf } from "../model/checkpoint.ts";
 import { callModel, gleanWindow, type CallOutcome, type WindowCall } from "../model/window-call.ts";
+import { patchRewash } from "../verify/patch-rewash.ts";
+import { RunVerification, type Redo } from "../verify/run-verification.ts";
 import { narrowView, splitWindow, type ExtractWindow } from "./plan.ts";
 import { dropPriorTailLeaks, windowTail } from "./prior-tail.ts";
 import { Progress } from "./progress.ts";
 import { persistNarrowedView, splitPersistedWindow } from "./stored-plan.ts";
 
-/** Reads the windows of a plan one after the other; those that are staged already cost nothing. */
+/**
+ * Reads the windows of a plan one after the other, and has each verified. Those that are staged already
+ * cost no call of the model.
+ */
 export async function readWindows(
   attempt: Attempt,
   engine: AgentEngine,
@@ -25,53 +30,84 @@ export async function readWindows(
   onWindow?: (done: number, total: number) => void,
 ): Promise<Progress> {
   const { store, runId } = attempt;
+  const verification = await RunVerification.begin(attempt);
   const progress = new Progress();
   let windows = plan;
+  /** Of the window at `idx`. */
+  let redo: Redo | null = null;
   for (let idx = 0; idx < windows.length;) {
     attempt.require();
     const record = store.runs.getWindow(runId, idx);
     if (!record) throw new ExtractionFailure(`窗口记录丢失 ${idx}`);
+    if (record.status === "published") {
+      progress.add(idx++, stagedWindowOf(record));
+      continue;
+    }
+    const { text, chunks } = windows[idx]!;
     let staged = keptResult(attempt, record);
-    if (!staged && record.status !== "published") {
-      const outcome = await readWindow(attempt, engine, context, windows, record, progress);
+    let result: AssetResult | null = null;
+    if (!staged) {
+      const outcome = await readWindow(attempt, engine, context, {
+        windows,
+        record,
+        progress,
+        redo,
+      });
       if ("overflow" in outcome) {
         windows = halve(attempt, windows, idx, outcome);
+        redo = null; // The half is another window than the one that was sent back.
         continue;
       }
-      staged = outcome;
+      result = outcome;
+      staged = stageWindow(result, chunks, attempt.generation, context);
       store.runs.upsertWindow({ ...record, status: "staged", staged, error: null });
     }
-    progress.add(idx, staged);
-    idx++;
-    if (record.status === "published") continue;
+    const place = { idx, total: windows.length, priorAssets: progress.brief().assets };
+    redo = await verification.checkWindow({
+      ...place,
+      text,
+      staged,
+      result,
+      redos: redo?.count ?? 0,
+    });
+    if (redo) continue;
+
+    progress.add(idx++, staged);
     console.info(`[extract] staged run=${runId} window=${idx}/${windows.length}`);
     if (windows.length > 1) onWindow?.(idx, windows.length);
   }
+  await verification.checkDocument();
   return progress;
 }
 
 /** The result that a window has already, unless it belongs to an earlier attempt. */
 function keptResult({ generation }: Attempt, record: WindowRecord): StagedWindow | null {
   const staged = stagedWindowOf(record);
-  return record.status === "published" || staged?.generation === generation ? staged : null;
+  return staged?.generation === generation ? staged : null;
 }
 
 type Overflow = { error: string; overflow: NonNullable<(CallOutcome & { ok: false })["overflow"]> };
 
-/** Asks for one window's result and checks it against the text. */
+/** Where the run stands: `record` is of the window whose turn it is. */
+type Turn = {
+  windows: readonly ExtractWindow[];
+  record: WindowRecord;
+  progress: Progress;
+  redo: Redo | null;
+};
+
+/** Asks for one window's result. */
 async function readWindow(
   attempt: Attempt,
   engine: AgentEngine,
   context: RunContext,
-  windows: readonly ExtractWindow[],
-  record: WindowRecord,
-  progress: Progress,
-): Promise<StagedWindow | Overflow> {
+  { windows, record, progress, redo }: Turn,
+): Promise<AssetResult | Overflow> {
   const { store, runId, signal } = attempt;
   const { idx } = record;
   const window = windows[idx]!;
   const previousTail = idx > 0 ? windowTail(windows[idx - 1]!) : "";
-  const blocks = [...context.blocks];
+  const blocks = [...context.blocks, redo?.feedback ?? ""];
   if (windows.length > 1) {
     const place = { index: idx, total: windows.length, previousTail };
     blocks.push(windowContextBlock({ ...place, ...progress.brief() }));
@@ -79,21 +115,25 @@ async function readWindow(
   const call: WindowCall = { runId, engine, system: context.system, window, blocks, signal };
   store.runs.upsertWindow({ ...record, status: "running", error: null });
 
-  const first = await firstPass(attempt, call, record);
+  const first = await (redo ? askModel : firstPass)(attempt, call, record);
   if ("overflow" in first) return first;
-  let result = await withGleanings(attempt, call, first);
-  if (idx > 0) {
-    const cleaned = dropPriorTailLeaks(result, window.text, previousTail);
-    result = cleaned.result;
-    if (cleaned.dropped.length > 0) {
-      const { length } = cleaned.dropped;
-      console.info(
-        `[extract] run=${runId} window=${idx + 1} 丢掉抽自上一段结尾原文的 ${length} 条:${cleaned.dropped.join(", ")}`,
-      );
-    }
+  const answer = redo ? first : await withGleanings(attempt, call, first);
+  const { result, dropped } = dropPriorTailLeaks(answer, window.text, previousTail);
+  if (dropped.length > 0) {
+    console.info(
+      `[extract] run=${runId} window=${idx + 1} 丢掉抽自上一段结尾原文的 ${dropped.length} 条:${dropped.join(", ")}`,
+    );
   }
-  return stageWindow(result, window.chunks, attempt.generation, context);
+  if (!redo?.previous) return result;
+
+  const { result: patched, replaced, removed } = patchRewash(redo.previous, result, redo.blocking);
+  console.info(
+    `[verify] run=${runId} window=${idx + 1}/${windows.length} 重洗打补丁:换新 ${counted(replaced)},删 ${counted(removed)},其余照旧(资产 ${patched.assets.length} 条)`,
+  );
+  return patched;
 }
+
+const counted = (ids: readonly string[]) => `${ids.length} 条(${ids.join(", ") || "-"})`;
 
 /** The first call's result, which is kept at once: a restart goes on from there. */
 async function firstPass(
@@ -103,17 +143,24 @@ async function firstPass(
 ): Promise<AssetResult | Overflow> {
   const kept = firstPassOf(record);
   if (kept) return kept;
-  const outcome = await callModel(call);
-  attempt.require();
-  if (!outcome.ok) {
-    const { error, overflow } = outcome;
-    if (overflow) return { error, overflow };
-    throw failWindow(attempt, record, error);
-  }
-  const result = groundDictionary(outcome.result, call.window.text);
+  const result = await askModel(attempt, call, record);
+  if ("overflow" in result) return result;
   const staged = firstPassCheckpoint(result);
   attempt.store.runs.upsertWindow({ ...record, status: "running", staged, error: null });
   return result;
+}
+
+async function askModel(
+  attempt: Attempt,
+  call: WindowCall,
+  record: WindowRecord,
+): Promise<AssetResult | Overflow> {
+  const outcome = await callModel(call);
+  attempt.require();
+  if (outcome.ok) return groundDictionary(outcome.result, call.window.text);
+  const { error, overflow } = outcome;
+  if (overflow) return { error, overflow };
+  throw failWindow(attempt, record, error);
 }
 
 async function withGleanings(

@@ -71,10 +71,15 @@ function stageEdge(change: EdgeChange, locate: Locate): StagedEdge {
   };
 }
 
+/** An event that the model gave no id is known by its position in the consolidated answer. */
+export function eventIdOf({ id }: MemoryEventChange, index: number): string {
+  return id ?? `evt_local_${index}`;
+}
+
 function stageEvent(change: MemoryEventChange, index: number, locate: Locate): StagedEvent {
   const quotes = stageQuotes(change.evidence, locate);
   return {
-    localId: change.id ?? `evt_local_${index}`,
+    localId: eventIdOf(change, index),
     change,
     quotes,
     evidenceLevel: levelOf("direct", quotes),

@@ -20,6 +20,7 @@ import {
   type BrowserProcess,
   type Keychain,
 } from "#platform";
+import type { LocalServer } from "#server";
 
 /** What the program reaches outside itself; a test lends its own. */
 export interface Surroundings {
@@ -29,6 +30,8 @@ export interface Surroundings {
   fetch: typeof globalThis.fetch;
   /** Whose dialogs, tray and file manager are used. */
   platform: NodeJS.Platform;
+  /** Where outside tools are listened to, in place of the usual port. */
+  externalPort?: number;
 }
 
 /** Settles when the window is open; the process ends with it. */
@@ -88,9 +91,16 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     (channel, payload) => window?.broadcast(channel, payload),
   );
   const largeSaves = desktop.createLargeSaves(platform);
+  const external = desktop.externalAccess({
+    userData,
+    development,
+    port: Number(developerSetting("EXTERNAL_MCP_PORT")) || surroundings.externalPort,
+    server: (): LocalServer | undefined => libraries.current()?.server,
+  });
   const program = {
     userData,
     mounts: [largeSaves.mount],
+    external,
     token: randomBytes(24).toString("hex"),
     version: packageJson.version,
     secureStorage,
@@ -100,7 +110,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     defaultDataDir: developerSetting("DATA_DIR"),
   };
   const libraries = desktop.createLibraries(program);
-  running.push(libraries.close);
+  running.push(external.close, libraries.close);
 
   // The page's first question waits until the library is open.
   const opened = Promise.try(() =>
@@ -118,7 +128,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     ...shared,
     devAddress: developerSetting("RENDERER_URL") ?? null,
     development,
-    answers: () => desktop.bridgeAnswers({ ...shared, largeSaves, window: main }),
+    answers: () => desktop.bridgeAnswers({ ...shared, largeSaves, external, window: main }),
     startBrowser: newBrowser,
     runningCount: libraries.runningCount,
     quit: () => void quit(),

@@ -14,6 +14,7 @@ const keychain = new TestKeychain(Buffer.alloc(32, 1)); // The same at every sta
 keychain.isPresent = process.env["STAND_IN_KEYCHAIN"] !== "absent";
 await startProgram({
   keychain,
+  externalPort: Number(process.env["STAND_IN_EXTERNAL_PORT"] ?? 0),
   platform: (process.env["STAND_IN_PLATFORM"] ?? process.platform) as NodeJS.Platform,
   fetch: fetchFrom(process.env["STAND_IN_VENDOR"]!),
 });

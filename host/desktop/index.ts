@@ -1,4 +1,5 @@
 export { bridgeAnswers } from "./bridge/bridge-answers.ts";
+export { externalAccess } from "./external-tools.ts";
 export { createLibraries } from "./library/libraries.ts";
 export { MainWindow } from "./window/main-window.ts";
 export { outsideLinks } from "./window/outside-links.ts";

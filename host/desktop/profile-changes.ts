@@ -5,6 +5,7 @@ import { log, stackOf } from "#platform";
 import { shorten } from "#text";
 import type { Libraries, OpenProfile } from "./library/libraries.ts";
 import { profileFolder } from "./library/library-dirs.ts";
+import type { ProgramRun } from "./library/library-options.ts";
 import { readProfiles, writeProfiles } from "./profiles.ts";
 import { t } from "./translation.ts";
 
@@ -25,7 +26,7 @@ function requireListed({ profiles }: ProfileList, id: string): void {
  * and `announce` hears of the list that it leaves.
  */
 export function profileChanges(
-  userData: string,
+  { userData, external }: Pick<ProgramRun, "userData" | "external">,
   libraries: Libraries,
   announce: (list: ProfileList) => void,
 ) {
@@ -83,6 +84,7 @@ export function profileChanges(
           return { ...list, profiles: list.profiles.filter((profile) => profile.id !== id) };
         })(open);
         await rm(profileFolder(userData, id), { recursive: true, force: true });
+        (await external?.service())?.invalidateProfile(id);
         return left;
       }),
   };

@@ -2,7 +2,7 @@ import { Hono } from "hono";
 import { HTTPException } from "hono/http-exception";
 import { messages } from "#language";
 import { requireAuth, type RequestState } from "./authentication.ts";
-import { errorAnswer, errorResponse } from "./http-error.ts";
+import { errorAnswer, errorResponse, routeNotFound } from "./http-error.ts";
 import { routeMessages } from "./messages.ts";
 import { correctionsApp } from "./routes/corrections.ts";
 import { deletionApp } from "./routes/deletion.ts";
@@ -47,11 +47,7 @@ export function createApp(): Hono<RequestState> {
 
   for (const group of groups) app.route("/", group);
 
-  app.notFound((c) => {
-    const { method, path } = c.req;
-    const error = messages(routeMessages).routeNotFound(method, path);
-    return errorAnswer(404, { error, code: "not_found" });
-  });
+  app.notFound(({ req }) => routeNotFound(req));
   app.onError((error) => {
     if (!(error instanceof HTTPException)) return errorResponse(error, "app");
     return errorAnswer(error.status, {

@@ -31,16 +31,18 @@ export function tokenErrorBody(verdict: Exclude<TokenVerdict, "ok">): ErrorBody 
   return { error, code: verdict };
 }
 
-/**
- * Lets in who has the token. The first carrier that holds one decides; the address is for images and
- * media, which can't send headers.
- */
-export const requireAuth: MiddlewareHandler<RequestState> = async (c, next) => {
-  const verdict = checkLocalToken(
-    bearerToken(c.req.header("authorization")) ||
-      c.req.header("x-kestrilon-token") ||
-      c.req.query("token"),
+/** The first carrier that holds a token decides; the address is for images and media, which can't send headers. */
+export function carriedToken({ headers, url }: Request): string | null {
+  return (
+    bearerToken(headers.get("authorization")) ||
+    headers.get("x-kestrilon-token") ||
+    new URL(url).searchParams.get("token")
   );
+}
+
+/** Lets in who has the token. */
+export const requireAuth: MiddlewareHandler<RequestState> = async (c, next) => {
+  const verdict = checkLocalToken(carriedToken(c.req.raw));
   if (verdict !== "ok") return errorAnswer(401, tokenErrorBody(verdict));
   c.set("userId", LOCAL_USER_ID);
   return next();

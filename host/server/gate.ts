@@ -1,5 +1,8 @@
 import { getPath } from "hono/utils/url";
+import { externalToolRoutes, sourceRoutes } from "#api";
 import { localeFromHeader, withLocale } from "#requests";
+import { carriedToken, checkLocalToken } from "./authentication.ts";
+import type { OutsideCalls } from "./external/outside-calls.ts";
 import { errorAnswer, errorResponse } from "./http-error.ts";
 
 export type RequestHandler = (request: Request) => Response | Promise<Response>;
@@ -11,6 +14,13 @@ export interface GateOptions {
   maintenance?: (() => boolean) | undefined;
   /** Why work in the background can't begin now, if so. */
   taskBlockReason?: (() => string | null | undefined) | undefined;
+}
+
+/** The side of a library that outside tools reach. */
+interface Outside {
+  /** Answers the routes by which the user connects them. */
+  admin: RequestHandler;
+  calls: OutsideCalls;
 }
 
 const CORS_HEADERS = {
@@ -35,26 +45,28 @@ const TASKS = [
 export class Gate {
   readonly #routes: RequestHandler;
   readonly #options: GateOptions;
+  readonly #outside: Outside | undefined;
   #inFlight = 0;
   #tasks = 0;
   #isOpen = true;
   readonly #drained = Promise.withResolvers<void>();
 
-  constructor(routes: RequestHandler, options: GateOptions) {
+  constructor(routes: RequestHandler, options: GateOptions, outside?: Outside) {
     this.#routes = routes;
     this.#options = options;
+    this.#outside = outside;
   }
 
-  /** Whether a request that begins work is being answered. */
+  /** Whether a request that begins work, or an outside tool, is being answered. */
   get hasTasks(): boolean {
-    return this.#tasks > 0;
+    return this.#tasks > 0 || Boolean(this.#outside?.calls.isBusy);
   }
 
   /** Lets nobody in any more; settles when everyone inside has an answer. */
-  close(): Promise<void> {
+  async close(): Promise<void> {
     this.#isOpen = false;
     if (this.#inFlight === 0) this.#drained.resolve();
-    return this.#drained.promise;
+    await Promise.all([this.#drained.promise, this.#outside?.calls.close()]);
   }
 
   readonly fetch = async (request: Request): Promise<Response> => {
@@ -86,13 +98,29 @@ export class Gate {
 
     if (isTask) this.#tasks++;
     try {
-      return open(await (mount?.handler ?? this.#routes)(request));
+      return open(await (mount ? mount.handler(request) : this.#route(request, path)));
     } catch (error) {
       return open(errorResponse(error, `${method} ${path}`));
     } finally {
       if (isTask) this.#tasks--;
     }
   }
+
+  #route(request: Request, path: string): Response | Promise<Response> {
+    const outside = this.#outside;
+    if (outside && `${path}/`.startsWith(`${externalToolRoutes.status.path}/`)) {
+      return outside.calls.run(() => outside.admin(request));
+    }
+    if (outside && isWipe(request, path)) return outside.calls.wipe(() => this.#routes(request));
+    return this.#routes(request);
+  }
+}
+
+/** Without the token it is none, and holds up nobody. */
+function isWipe(request: Request, path: string): boolean {
+  const { wipeAll } = sourceRoutes;
+  if (request.method !== wipeAll.method || path !== wipeAll.path) return false;
+  return checkLocalToken(carriedToken(request)) === "ok";
 }
 
 /** The page of the window comes from another origin; the token, not the origin, says who may read. */

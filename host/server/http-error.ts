@@ -36,6 +36,11 @@ export function errorAnswer(status: number, body: ErrorBody): Response {
   return Response.json(body, { status });
 }
 
+export function routeNotFound({ method, path }: { method: string; path: string }): Response {
+  const error = messages(routeMessages).routeNotFound(method, path);
+  return errorAnswer(404, { error, code: "not_found" });
+}
+
 /** The answer to a failure. What nobody expected is logged under `label` and told to nobody. */
 export function errorResponse(error: unknown, label: string): Response {
   const text = messages(routeMessages);

@@ -1,3 +1,9 @@
+export {
+  ExternalToolInstallError,
+  type ExternalConnection,
+  type InstallExternalTool,
+} from "./external/installer.ts";
+export { createExternalTools, type ExternalTools } from "./external/service.ts";
 export type { RequestHandler } from "./gate.ts";
 export {
   openLocalMemoryContext,

@@ -1,8 +1,6 @@
 import { randomBytes } from "node:crypto";
-import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join, resolve } from "node:path";
-import { createAdaptorServer } from "@hono/node-server";
 import { reloadConfig } from "#configuration";
 import { mkdirPrivate } from "#disk";
 import {
@@ -14,7 +12,11 @@ import {
 import { getStoreProvider, type SqliteStoreImpl } from "#store";
 import { createApp } from "./app.ts";
 import { LOCAL_USER_ID } from "./authentication.ts";
-import { Gate, type GateOptions } from "./gate.ts";
+import type { OpenLibrary } from "./external/open-library.ts";
+import { OutsideCalls } from "./external/outside-calls.ts";
+import type { ExternalTools } from "./external/service.ts";
+import { Gate, type GateOptions, type RequestHandler } from "./gate.ts";
+import { listen, stopListening } from "./listening.ts";
 import { removeArrivals } from "./receive-files.ts";
 
 export interface LocalServerOptions extends GateOptions {
@@ -27,6 +29,13 @@ export interface LocalServerOptions extends GateOptions {
   host?: string;
   /** Further settings, which go before the server's own. */
   env?: Record<string, string>;
+  /** Lets outside tools reach the library. */
+  externalTools?:
+    | ({ service: ExternalTools } & Pick<
+        OpenLibrary,
+        "profileId" | "profileName" | "onQuestionAhead"
+      >)
+    | undefined;
 }
 
 export interface LocalServer {
@@ -40,6 +49,8 @@ export interface LocalServer {
   close(): Promise<void>;
   /** Whether the library is being worked on. */
   hasActiveTasks(): boolean;
+  /** Answers a request that has come to the listener for outside tools. */
+  externalFetch: RequestHandler;
 }
 
 let launchToken: string | undefined;
@@ -70,17 +81,16 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
   configure(options, token);
   removeArrivals();
 
-  const gate = new Gate(createApp().fetch, options);
-  const server = await listen(gate, host, options.port ?? 0);
+  const outside = externalSide(options);
+  const gate = new Gate(createApp().fetch, options, outside);
+  const server = await listen(host, options.port ?? 0, gate.fetch);
   const { port } = server.address() as AddressInfo;
   launchToken = token;
 
   let closed: Promise<void> | undefined;
   async function close(): Promise<void> {
     await gate.close();
-    const ended = new Promise<void>((settle) => void server.close(() => settle()));
-    server.closeAllConnections();
-    await ended;
+    await stopListening(server);
     // Closing a library clears its unused space, which needs the file to itself.
     for (const store of getStoreProvider().opened()) await store.readers.end();
     isRunning = false;
@@ -94,7 +104,23 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
     quiesce: () => gate.close(),
     close: () => (closed ??= close()),
     hasActiveTasks: () => !closed && (gate.hasTasks || hasActiveJobs() || hasActiveRuns()),
+    externalFetch:
+      outside?.mcp ??
+      (() => Response.json({ error: "External MCP is unavailable." }, { status: 503 })),
   };
+}
+
+function externalSide({ externalTools, maintenance, taskBlockReason }: LocalServerOptions) {
+  if (!externalTools) return undefined;
+  const { service, ...profile } = externalTools;
+  const calls = new OutsideCalls(maintenance);
+  const face = service.forLibrary({
+    ...profile,
+    store: () => getStoreProvider().open(LOCAL_USER_ID),
+    run: calls.run,
+    taskBlockReason,
+  });
+  return { ...face, calls };
 }
 
 /** The token reaches the settings only: the environment is inherited by coding agents. */
@@ -111,14 +137,6 @@ function configure({ dataDir, env }: LocalServerOptions, token: string): void {
     DATA_DIR: folder,
     ...env,
     KESTRILON_LOCAL_TOKEN: token,
-  });
-}
-
-function listen(gate: Gate, hostname: string, port: number): Promise<Server> {
-  const server = createAdaptorServer({ fetch: gate.fetch, hostname, overrideGlobalObjects: false });
-  return new Promise((listening, fail) => {
-    server.once("error", fail);
-    server.listen(port, hostname, () => listening(server as Server));
   });
 }
 

@@ -17,7 +17,7 @@ import type { MainWindow } from "../window/main-window.ts";
 import type { OutsideLinks } from "../window/outside-links.ts";
 import { folderPicker, recentCwds, rememberCwd } from "../working-folder.ts";
 
-interface Desktop extends Pick<ProgramRun, "userData" | "secureStorage"> {
+interface Desktop extends Pick<ProgramRun, "userData" | "secureStorage" | "external"> {
   platform: NodeJS.Platform;
   libraries: Libraries;
   window: Pick<MainWindow, "broadcast" | "clearHttpCache">;
@@ -41,7 +41,7 @@ function absolutePath(value: unknown, operation: string): string {
 /** What the host does for each request of the window. */
 export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
   const { userData, secureStorage, platform, libraries, window, links } = desktop;
-  const profiles = profileChanges(userData, libraries, (list) =>
+  const profiles = profileChanges(desktop, libraries, (list) =>
     window.broadcast(bridge.profiles.onChange.channel, list),
   );
   return {

@@ -1,6 +1,7 @@
 import type { CredentialStore, Fetch } from "#models";
 import type { Environment } from "#platform";
 import type { LocalServerOptions } from "#server";
+import type { ExternalAccess } from "../external-tools.ts";
 import type { LibraryDirs } from "./library-dirs.ts";
 import type { SecureStorage } from "../keys/secure-storage.ts";
 
@@ -17,6 +18,8 @@ export interface ProgramRun {
   fetch: Fetch;
   /** What the desktop itself answers on the server of every library. */
   mounts?: LocalServerOptions["mounts"];
+  /** Lets outside tools reach the open library. */
+  external?: ExternalAccess;
   /** Where a development run keeps the default profile's memory, in place of its usual folder. */
   defaultDataDir?: string | undefined;
 }

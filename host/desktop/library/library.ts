@@ -11,6 +11,7 @@ import {
   type LocalServer,
 } from "#server";
 import { messageOf } from "#text";
+import { readProfiles } from "../profiles.ts";
 import { harnessMount } from "./harness-mount.ts";
 import { createHarness, type Harness } from "./harness.ts";
 import { hostImageThumbnailer } from "./image-thumbnailer.ts";
@@ -49,7 +50,7 @@ async function recoverRecords(): Promise<void> {
  * work follow in the background, so that the window's first data never waits for them.
  */
 export async function openLibrary(options: LibraryOptions): Promise<LibraryHandle> {
-  const { userData, dirs, token, port } = options;
+  const { userData, profileId, dirs, token, port } = options;
   const closing = Promise.withResolvers<null>();
   const wanted = Promise.withResolvers<void>();
   /** What the steps of `prepare` have started; it ends before the chats and the server do. */
@@ -60,18 +61,30 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   let resumeWaiting: ResumeWaiting | undefined;
   let search: SemanticRetrieval | null = null;
 
+  const onQuestionAhead = () => void search?.warm();
   const mount = harnessMount({
     state() {
       wanted.resolve();
       return { harness, failure };
     },
-    onQuestionAhead: () => void search?.warm(),
+    onQuestionAhead,
     onCall: (call) => resumeWaiting?.onRpc(call),
   });
   const cache = process.env["KESTRILON_EMBEDDING_CACHE_DIR"] || embeddingCache(userData);
   const env = { KESTRILON_EMBEDDING_CACHE_DIR: cache };
   const mounts = [mount, ...(options.mounts ?? [])];
-  const server = await startLocalServer({ dataDir: dirs.data, token, port, env, mounts });
+  const service = await options.external?.service();
+  const profileName = (id: string) =>
+    readProfiles(userData).profiles.find((profile) => profile.id === id)?.name;
+  const externalTools = service && { service, profileId, profileName, onQuestionAhead };
+  const server = await startLocalServer({
+    dataDir: dirs.data,
+    token,
+    port,
+    env,
+    mounts,
+    externalTools,
+  });
   log(`local api at ${server.origin} (${dirs.data})`);
 
   async function assemble(): Promise<Harness | null> {

@@ -32,6 +32,8 @@ export interface Surroundings {
   platform: NodeJS.Platform;
   /** Where outside tools are listened to, in place of the usual port. */
   externalPort?: number;
+  /** A backend in place of the maker's own; null: none at all. */
+  backendUrl?: string | null;
 }
 
 /** Settles when the window is open; the process ends with it. */
@@ -85,7 +87,8 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
   desktop.initLocale(userData, developerSetting("LOCALE"));
   setLocaleResolver(desktop.getLocale);
 
-  const { keychain, fetch, platform } = surroundings;
+  const { keychain, fetch, platform, backendUrl = desktop.apiUrl(development) } = surroundings;
+  const backend = desktop.backendAt(backendUrl);
   const secureStorage = desktop.createSecureStorage(
     development ? desktop.withFaults(keychain, env) : keychain,
     (channel, payload) => window?.broadcast(channel, payload),
@@ -107,6 +110,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     // Shells can take half a second of a busy processor, and nobody asks before the window stands.
     shellEnv: shown.promise.then(() => loginShellEnv()),
     fetch,
+    backend,
     defaultDataDir: developerSetting("DATA_DIR"),
   };
   const libraries = desktop.createLibraries(program);
@@ -128,7 +132,8 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     ...shared,
     devAddress: developerSetting("RENDERER_URL") ?? null,
     development,
-    answers: () => desktop.bridgeAnswers({ ...shared, largeSaves, external, window: main }),
+    answers: () =>
+      desktop.bridgeAnswers({ ...shared, largeSaves, external, backend, window: main }),
     startBrowser: newBrowser,
     runningCount: libraries.runningCount,
     quit: () => void quit(),

@@ -1,5 +1,5 @@
 // The program as users start it, but with a keychain in memory and with the test's vendor in place of
-// every real one. `STAND_IN_VENDOR` is that vendor's address.
+// every real one. `STAND_IN_VENDOR` is that vendor's address; `STAND_IN_BACKEND` that of a backend, if any.
 import { startProgram } from "../host/start-program.ts";
 import { buildPage } from "../scripts/page.mjs";
 import { TestKeychain } from "./keychain.ts";
@@ -12,9 +12,14 @@ process.env["KESTRILON_LOCAL_MODE"] = "1";
 goOffline();
 const keychain = new TestKeychain(Buffer.alloc(32, 1)); // The same at every start.
 keychain.isPresent = process.env["STAND_IN_KEYCHAIN"] !== "absent";
+const backendUrl = process.env["STAND_IN_BACKEND"] ?? null;
+const toVendor = fetchFrom(process.env["STAND_IN_VENDOR"]!);
+const isForBackend = (input: Parameters<typeof fetch>[0]) =>
+  new URL(input instanceof Request ? input.url : input).origin === backendUrl;
 await startProgram({
   keychain,
   externalPort: Number(process.env["STAND_IN_EXTERNAL_PORT"] ?? 0),
   platform: (process.env["STAND_IN_PLATFORM"] ?? process.platform) as NodeJS.Platform,
-  fetch: fetchFrom(process.env["STAND_IN_VENDOR"]!),
+  fetch: (input, init) => (isForBackend(input) ? fetch : toVendor)(input, init),
+  backendUrl,
 });

@@ -7,6 +7,7 @@ import type { ServerInfo } from "#api";
 import { replaceFile } from "#disk";
 import { HarnessClient } from "#window/lib";
 import { drivePage, testBrowser } from "./browser.ts";
+import type { StandInBackend } from "./stand-in-backend.ts";
 import type { StandInVendor } from "./stand-in-vendor.ts";
 
 /** No machine is so busy that a step takes longer. */
@@ -19,6 +20,8 @@ export interface TestProgramOptions {
   isNewUser?: boolean;
   /** False: a computer that can keep no secrets. */
   hasKeychain?: boolean;
+  /** The maker's backend; without it the program has none. */
+  backend?: StandInBackend;
   /** The user's own variables. */
   env?: Record<string, string>;
 }
@@ -42,11 +45,17 @@ export class TestProgram {
   readonly home = mkdtempSync(join(tmpdir(), "kestrilon-home-"));
   readonly #commands = join(this.home, ".bin");
   readonly #env: NodeJS.ProcessEnv;
-  readonly #running = new Set<() => Promise<number | null>>();
+  readonly #running = new Set<(signal: NodeJS.Signals) => Promise<number | null>>();
 
   constructor(
     vendor: StandInVendor,
-    { hasModel = true, isNewUser = false, hasKeychain = true, env }: TestProgramOptions = {},
+    {
+      hasModel = true,
+      isNewUser = false,
+      hasKeychain = true,
+      backend,
+      env,
+    }: TestProgramOptions = {},
   ) {
     this.#env = {
       // Built from nothing: the developer's own keys, shell, screen and programs have no say in a test.
@@ -59,6 +68,7 @@ export class TestProgram {
       LANGUAGE: "en",
       STAND_IN_VENDOR: vendor.origin,
       STAND_IN_KEYCHAIN: hasKeychain ? "present" : "absent",
+      ...(backend && { STAND_IN_BACKEND: backend.origin }),
       ...env,
     };
     if (!isNewUser) markGuided(this.userData);
@@ -86,8 +96,8 @@ export class TestProgram {
       { env: this.#env, stdio: ["ignore", "ignore", "inherit", "ipc"] },
     );
     const ended = new Promise<number | null>((resolve) => child.once("exit", resolve));
-    const stop = () => {
-      child.kill("SIGINT");
+    const stop = (signal: NodeJS.Signals) => {
+      child.kill(signal);
       return ended;
     };
     this.#running.add(stop);
@@ -108,9 +118,9 @@ export class TestProgram {
     return page;
   }
 
-  /** Quits it as the terminal would; resolves to its exit codes. */
-  stop(): Promise<(number | null)[]> {
-    return Promise.all([...this.#running].map((stop) => stop()));
+  /** Quits it as the terminal would, or by another signal; resolves to its exit codes. */
+  stop(signal: NodeJS.Signals = "SIGINT"): Promise<(number | null)[]> {
+    return Promise.all([...this.#running].map((stop) => stop(signal)));
   }
 
   async remove(): Promise<void> {

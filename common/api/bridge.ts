@@ -77,6 +77,8 @@ function push<Payload>(channel: string): BridgePush<Payload> {
 export const bridge = {
   getServerInfo: request<[], ServerInfo>("server-info"),
   openExternal: request<[url: string], void>("open-external", "openExternal"),
+  /** Whether the maker's backend can be reached. */
+  probeBackend: request<[], boolean>("probe-backend"),
   clearHttpCache: request<[], void>("clear-http-cache"),
   showItemInFolder: request<[path: string], void>("show-item-in-folder", "showItemInFolder"),
   /** Answers where the file was saved; null when the user cancelled. */

@@ -1,4 +1,15 @@
 export {
+  announcementRoutes,
+  LOCALE_HEADER,
+  MAX_DURATION_MS,
+  PublishedAnnouncement,
+  REGION_HEADER,
+  transcribeRoutes,
+  TranscriptionState,
+  UploadTarget,
+  verifyRoutes,
+} from "./backend.ts";
+export {
   bridge,
   type Bridge,
   type BridgeAnswers,
@@ -80,12 +91,20 @@ export {
   UploadItem,
   UploadResponse,
 } from "./ingest.ts";
-export { MAKER_SITES, type Region, SUPPORT_EMAIL, SUPPORT_MAILTO } from "./maker.ts";
+export {
+  DEFAULT_API_URL,
+  MAKER_SITES,
+  REGION,
+  type Region,
+  SUPPORT_EMAIL,
+  SUPPORT_MAILTO,
+} from "./maker.ts";
 export { LibraryStatus, memoryRoutes, MergeCandidateItem, RunItem } from "./memory.ts";
 export { PlovikImportReceipt, PlovikMeetingPackage, PlovikReport } from "./plovik.ts";
 export {
   type AnswerOf,
   type BodyOf,
+  buildPath,
   type CheckedBody,
   type CheckedQuery,
   Cursor,

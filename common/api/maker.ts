@@ -10,3 +10,12 @@ export const MAKER_SITES = {
   global: "https://www.kestrilon.example",
 };
 export type Region = keyof typeof MAKER_SITES;
+
+/** The region of this build: it decides which models and services the backend uses for it. */
+export const REGION: Region = "global";
+
+/**
+ * The root of the maker's backend in each region, such as "https://api.example.org". Without one there
+ * is no transcription, no model relay, no verification and no announcement.
+ */
+export const DEFAULT_API_URL: Record<Region, string | null> = { cn: null, global: null };

@@ -1,8 +1,8 @@
 import { z } from "zod";
 
 /**
- * One route of the local server, told once for both ends: the server binds it to its handler and
- * checks query and body; the window's client uses method and path. Nobody checks answers.
+ * One route, told once for both ends: the server binds it to its handler and checks query and body;
+ * a client uses method and path. Answers are checked only when they come from the maker's backend.
  */
 export interface RouteDefinition {
   method: "GET" | "POST" | "PATCH" | "DELETE";
@@ -27,6 +27,15 @@ export type PathParameter<Path extends string> =
     : Path extends `${string}:${infer Name}`
       ? Name
       : never;
+
+/** The path with each ":name" filled in. */
+export function buildPath(path: string, params: Record<string, string | undefined> = {}): string {
+  return path.replaceAll(/:([A-Za-z_]+)/g, (_, name: string) => {
+    const value = params[name];
+    if (value === undefined) throw new Error(`缺少路径参数 :${name}(${path})`);
+    return encodeURIComponent(value);
+  });
+}
 
 type Given<Schema> = Schema extends z.ZodType ? z.input<Schema> : undefined;
 type Checked<Schema> = Schema extends z.ZodType ? z.output<Schema> : undefined;

@@ -6,3 +6,4 @@ export {
 } from "./languages.ts";
 export { loadAllTexts } from "./all-texts.ts";
 export { loadTexts, type Texts } from "./texts.ts";
+export type { HostTextKey, HostTexts } from "./host-texts.ts";

@@ -1,3 +1,4 @@
+export { apiUrl, backendAt } from "./backend.ts";
 export { bridgeAnswers } from "./bridge/bridge-answers.ts";
 export { externalAccess } from "./external-tools.ts";
 export { createLibraries } from "./library/libraries.ts";

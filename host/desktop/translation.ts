@@ -4,15 +4,11 @@ import {
   loadAllTexts,
   serviceLocale,
   type DesktopLocale,
-  type Texts,
+  type HostTextKey,
 } from "#catalogue";
 import type { Locale } from "#language";
 import { preferredLanguages } from "#platform";
 import { readDesktopState, setLocalePref } from "./desktop-state.ts";
-
-type Keys<Tree> = {
-  [Key in keyof Tree & string]: Tree[Key] extends string ? Key : `${Key}.${Keys<Tree[Key]>}`;
-}[keyof Tree & string];
 
 let current: DesktopLocale = "zh";
 const texts = createInstance();
@@ -28,7 +24,7 @@ void texts.init({
 });
 
 /** A text of the host in the language of the moment: look it up when it is needed. */
-export function t(key: Keys<Texts["main"]>, values: Record<string, unknown> = {}): string {
+export function t(key: HostTextKey, values: Record<string, unknown> = {}): string {
   return texts.t(`main:${key}`, values);
 }
 

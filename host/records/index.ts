@@ -22,7 +22,7 @@ export {
   localDate,
 } from "./conversations/conversation-text.ts";
 export { archiveNameOf, extensionOf, mimeOf, stemOf } from "./files/file-names.ts";
-export { buildPreview, parseUpload, type UploadFile } from "./files/file-tasks.ts";
+export { buildPreview, parseUpload, probeDurationMs, type UploadFile } from "./files/file-tasks.ts";
 export { pipelineMessages } from "./messages.ts";
 export {
   blobPath,

@@ -1,4 +1,12 @@
-import type { AnswerOf, BodyOf, ErrorBody, PathParameter, QueryOf, RouteDefinition } from "#api";
+import {
+  buildPath,
+  type AnswerOf,
+  type BodyOf,
+  type ErrorBody,
+  type PathParameter,
+  type QueryOf,
+  type RouteDefinition,
+} from "#api";
 import { errorTextFor } from "./error-codes.ts";
 import { localeHeaders } from "./locale.ts";
 import { getServerInfo } from "./server-info.ts";
@@ -55,15 +63,6 @@ export type CallOptions<Route extends RouteDefinition> = {
   ? object
   : { params: Record<PathParameter<Route["path"]>, string> }) &
   (Route["body"] extends object ? { body: BodyOf<Route> } : object);
-
-/** The path with each ":name" filled in. */
-export function buildPath(path: string, params: Record<string, string | undefined> = {}): string {
-  return path.replaceAll(/:([A-Za-z_]+)/g, (_, name: string) => {
-    const value = params[name];
-    if (value === undefined) throw new Error(`缺少路径参数 :${name}(${path})`);
-    return encodeURIComponent(value);
-  });
-}
 
 /** Leaves out what is absent or empty. */
 export function buildUrl(origin: string, path: string, query: object = {}): string {

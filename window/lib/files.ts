@@ -1,6 +1,6 @@
 import { skipToken, useQuery } from "@tanstack/react-query";
-import { routes, saveFileRoute, type ErrorBody, type QueryOf } from "#api";
-import { api, apiForm, buildPath, buildUrl } from "./api.ts";
+import { buildPath, routes, saveFileRoute, type ErrorBody, type QueryOf } from "#api";
+import { api, apiForm, buildUrl } from "./api.ts";
 import { i18n, localeHeaders } from "./locale.ts";
 import { queryKeys } from "./query-keys.ts";
 import { getServerInfo, harness } from "./server-info.ts";

@@ -10,7 +10,7 @@ import {
 import { Button, Section, toastError } from "#window/ui";
 import { DefaultModelCard } from "./default-model-card.tsx";
 import { saveDefaultModel, type ModelChoice } from "./model-changes.ts";
-import { providerOf } from "./model-ids.ts";
+import { providerOf, RELAY_ID } from "./model-ids.ts";
 import { ProviderCard } from "./provider-card.tsx";
 import { SecureStorageNotice } from "./secure-storage-notice.tsx";
 import { useDefaultCandidates } from "./use-default-candidates.ts";
@@ -38,7 +38,8 @@ export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedM
   const candidates = useDefaultCandidates();
 
   const defaultModel = prefs?.defaultModel ?? null;
-  const connected = providers?.filter(({ configured }) => configured) ?? [];
+  // The relay is not among the vendors to add: its card always stands here, to take the access key.
+  const connected = providers?.filter(({ id, configured }) => configured || id === RELAY_ID) ?? [];
 
   return (
     <div className="space-y-7">

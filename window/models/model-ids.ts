@@ -1,7 +1,7 @@
 import type { ModelCatalog, ModelEntry } from "#harness";
 import { agentLabel, i18n } from "#window/lib";
 
-/** The maker's own relay among the vendors: its key isn't the user's. */
+/** The maker's own relay among the vendors; it is listed only when the program has a backend. */
 export const RELAY_ID = "kestrilon";
 
 /** Agents of this computer that bring their own models. */

@@ -7,7 +7,6 @@ import { removeEndpoint } from "./endpoint-changes.ts";
 import { EndpointModels } from "./endpoint-models.tsx";
 import { KeyForm } from "./key-form.tsx";
 import { deleteKey, saveKey, type ModelChoice } from "./model-changes.ts";
-import { RELAY_ID } from "./model-ids.ts";
 import { ModelRow } from "./model-row.tsx";
 
 interface ProviderCardProps {
@@ -143,7 +142,6 @@ function KeyActions({ info, onAsk }: KeyActionsProps) {
     if (await confirm(question)) remove();
   }
 
-  if (info.id === RELAY_ID) return null;
   if (!isEndpoint && info.source !== "stored") {
     return (
       <Button

@@ -17,7 +17,7 @@ import type { MainWindow } from "../window/main-window.ts";
 import type { OutsideLinks } from "../window/outside-links.ts";
 import { folderPicker, recentCwds, rememberCwd } from "../working-folder.ts";
 
-interface Desktop extends Pick<ProgramRun, "userData" | "secureStorage" | "external"> {
+interface Desktop extends Pick<ProgramRun, "userData" | "secureStorage" | "external" | "backend"> {
   platform: NodeJS.Platform;
   libraries: Libraries;
   window: Pick<MainWindow, "broadcast" | "clearHttpCache">;
@@ -57,6 +57,7 @@ export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
       if (!address) throw new Error("不支持此外部链接");
       await links.open(address);
     },
+    probeBackend: () => desktop.backend?.probe() ?? false,
     clearHttpCache: () => window.clearHttpCache("清除记忆后"),
     showItemInFolder: (path) => showItemInFolder(absolutePath(path, "showItemInFolder"), platform),
     saveTextFile(file) {

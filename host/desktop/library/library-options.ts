@@ -1,3 +1,4 @@
+import type { BackendClient } from "#backend";
 import type { CredentialStore, Fetch } from "#models";
 import type { Environment } from "#platform";
 import type { LocalServerOptions } from "#server";
@@ -16,6 +17,8 @@ export interface ProgramRun {
   shellEnv: Promise<Environment>;
   /** Leads to the vendors of models. */
   fetch: Fetch;
+  /** The maker's backend, when the program has an address for it. */
+  backend?: BackendClient | null;
   /** What the desktop itself answers on the server of every library. */
   mounts?: LocalServerOptions["mounts"];
   /** Lets outside tools reach the open library. */

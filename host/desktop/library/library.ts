@@ -3,7 +3,7 @@ import { setEngineResolver } from "#engine";
 import { onLibraryRebuilt } from "#memory";
 import { log, stackOf } from "#platform";
 import type { SemanticRetrieval } from "#recall";
-import { setImageThumbnailer } from "#records";
+import { setImageThumbnailer, setTranscriber } from "#records";
 import {
   openLocalMemoryContext,
   recoverInterruptedIngest,
@@ -20,6 +20,7 @@ import type { LibraryOptions } from "./library-options.ts";
 import { postResume, runningCount } from "./own-requests.ts";
 import { createResumeWaiting, type ResumeWaiting } from "./resume-waiting.ts";
 import { embeddingCache, startSearch } from "./semantic-search.ts";
+import { hostTranscriber } from "./transcriber.ts";
 
 export { createCredentials } from "./models.ts";
 
@@ -103,6 +104,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   });
   // What works in the background ends with the store that it began on.
   started.defer(onLibraryRebuilt(() => (search = startSearch(userData))));
+  setTranscriber(hostTranscriber(options));
   setImageThumbnailer(hostImageThumbnailer);
   // A record that arrives meanwhile waits for the models; it isn't told that there are none.
   setEngineResolver(async (choice) => {

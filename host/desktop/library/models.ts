@@ -5,6 +5,7 @@ import {
   PrefsStore,
   RELAY_PROVIDER_ID,
   type CredentialStore,
+  type RelayConfig,
 } from "#models";
 import { log } from "#platform";
 import { createGuardedCredentialStore } from "../keys/credentials.ts";
@@ -27,14 +28,21 @@ export function createCredentials({ userData, secureStorage }: ProgramRun): Cred
   });
 }
 
+/** Where the maker's own models are reached, when there is a backend. */
+export function relayOf({ backend }: ProgramRun): RelayConfig | null {
+  return backend ? { baseUrl: `${backend.baseUrl}/api/v1`, region: backend.region } : null;
+}
+
 /** Access to models, with the settings that all libraries share. */
 export function createModels(options: LibraryOptions & { env: NodeJS.ProcessEnv }): ModelRuntime {
   const { userData, credentials, env, fetch } = options;
   const shared = folderOf(userData);
+  const relay = relayOf(options);
   return new ModelRuntime(credentials, new PrefsStore(join(shared, "prefs.json")), {
     env,
     fetch,
     modelsStore: new FileModelsStore(join(shared, "models-store.json")),
+    ...(relay && { relay }),
     log,
   });
 }

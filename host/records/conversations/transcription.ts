@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, openAsBlob, readFileSync, renameSync } from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { messages } from "#language";
+import { probeDurationMs } from "../files/file-tasks.ts";
 import { pipelineMessages } from "../messages.ts";
 import { blobPath } from "../originals/originals.ts";
 import type { Transcript } from "./transcripts.ts";
@@ -27,6 +28,8 @@ export type Transcriber = {
       mime: string;
       /** "source:" and the record's id. */
       ref?: string;
+      /** Measures how long the recording lasts; null when its container does not tell. */
+      probeDurationMs: () => Promise<number | null>;
     },
     options: {
       signal?: AbortSignal | undefined;
@@ -81,6 +84,7 @@ export async function transcribeSource(
     bytes: await openAsBlob(file, { type: mime }),
     filename,
     mime,
+    probeDurationMs: () => probeDurationMs({ name: filename, mime, path: file }, options.signal),
     ...(sourceId && { ref: `source:${sourceId}` }),
   };
   let isStored = false;

@@ -1,3 +1,4 @@
+import { addAbortListener } from "node:events";
 import { readFile, stat } from "node:fs/promises";
 import { Worker } from "node:worker_threads";
 import { fileKindOf } from "#api";
@@ -15,12 +16,11 @@ export type UploadFile = { name: string; mime: string } & (
   | { path: string }
 );
 
-export type FileTask = {
-  kind: "parse" | "preview";
-  file: UploadFile;
-  settings: ParseSettings;
-  locale: Locale;
-};
+type StoredFile = Extract<UploadFile, { path: string }>;
+
+export type FileTask =
+  | { kind: "parse" | "preview"; file: UploadFile; settings: ParseSettings; locale: Locale }
+  | { kind: "duration"; file: StoredFile };
 
 /**
  * What the reader sends: documents in portions, and what doesn't fit in one of the last document's text,
@@ -29,7 +29,7 @@ export type FileTask = {
 export type FileAnswer =
   | { docs: ParsedDoc[] }
   | { text: string }
-  | { result: ParseResult | Uint8Array<ArrayBuffer> };
+  | { result: ParseResult | Uint8Array<ArrayBuffer> | number };
 
 const SMALL = 100_000;
 
@@ -45,9 +45,11 @@ export async function parseUpload(file: UploadFile): Promise<ParseResult> {
     if (bytes) return await parseFile({ ...file, bytes }, settings);
     const docs: ParsedDoc[] = [];
     const task: FileTask = { kind: "parse", file, settings, locale: currentLocale() };
-    const result = await runTask<ParseResult>(task, (portion) => {
-      if ("docs" in portion) docs.push(...portion.docs);
-      else docs.at(-1)!.text += portion.text;
+    const result = await runTask<ParseResult>(task, {
+      takeIn(portion) {
+        if ("docs" in portion) docs.push(...portion.docs);
+        else docs.at(-1)!.text += portion.text;
+      },
     });
     return result.ok ? { ok: true, docs } : result;
   } catch (error) {
@@ -74,6 +76,15 @@ export async function buildPreview(file: UploadFile): Promise<Uint8Array<ArrayBu
   return runTask({ kind: "preview", file, settings: parseSettings(), locale: currentLocale() });
 }
 
+/** How long a recording lasts, in whole milliseconds; null when that can't be told. Never fails. */
+export async function probeDurationMs(
+  file: StoredFile,
+  signal?: AbortSignal,
+): Promise<number | null> {
+  const seconds = await runTask<number>({ kind: "duration", file }, { signal }).catch(() => 0);
+  return Number.isFinite(seconds) && seconds > 0 ? Math.round(seconds * 1000) : null;
+}
+
 function parseSettings(): ParseSettings {
   return {
     tableRows: config.KESTRILON_EXTRACT_TABLE_ROWS,
@@ -81,10 +92,12 @@ function parseSettings(): ParseSettings {
   };
 }
 
-function runTask<Result>(
-  task: FileTask,
-  takeIn: (portion: Exclude<FileAnswer, { result: unknown }>) => void = () => {},
-): Promise<Result> {
+interface TaskOptions {
+  takeIn?: (portion: Exclude<FileAnswer, { result: unknown }>) => void;
+  signal?: AbortSignal | undefined;
+}
+
+function runTask<Result>(task: FileTask, { takeIn, signal }: TaskOptions = {}): Promise<Result> {
   return new Promise((resolve, reject) => {
     const script = new URL("./file-worker.ts", import.meta.url);
     const worker = new Worker(script, { workerData: task, execArgv: [] });
@@ -92,10 +105,12 @@ function runTask<Result>(
       if ("result" in answer) {
         resolve(answer.result as Result);
       } else {
-        takeIn(answer);
+        takeIn?.(answer);
         worker.postMessage("next", []);
       }
     });
+    const listening = signal && addAbortListener(signal, () => void worker.terminate());
+    worker.once("exit", () => listening?.[Symbol.dispose]());
     worker.once("error", reject);
     worker.once("exit", (code) => reject(new Error(`file reader ended with ${code}`)));
   });

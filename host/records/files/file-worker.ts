@@ -2,20 +2,26 @@ import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { parentPort, type Transferable, workerData } from "node:worker_threads";
 import { setLocaleResolver } from "#language";
+import { secondsOf } from "./duration.ts";
 import type { FileAnswer, FileTask } from "./file-tasks.ts";
 import { type ParsedDoc, parseFile } from "./parse-file.ts";
 import { previewReader } from "./preview.ts";
 
 // Runs beside the host for one file, so that no file can hold the host up or take its memory.
-const { kind, file, settings, locale } = workerData as FileTask;
-setLocaleResolver(() => locale);
-const bytes = "bytes" in file ? file.bytes : readFileSync(file.path);
+const task = workerData as FileTask;
+if (task.kind === "duration") answer({ result: (await secondsOf(task.file.path)) ?? 0 });
+else await read(task);
+parentPort!.close();
 
-if (kind === "preview") {
-  const preview = await previewReader(file.name)!(bytes, file.name);
-  const result = new TextEncoder().encode(JSON.stringify(preview));
-  answer({ result }, [result.buffer]);
-} else {
+async function read({ kind, file, settings, locale }: Exclude<FileTask, { kind: "duration" }>) {
+  setLocaleResolver(() => locale);
+  const bytes = "bytes" in file ? file.bytes : readFileSync(file.path);
+  if (kind === "preview") {
+    const preview = await previewReader(file.name)!(bytes, file.name);
+    const result = new TextEncoder().encode(JSON.stringify(preview));
+    answer({ result }, [result.buffer]);
+    return;
+  }
   const result = await parseFile({ name: file.name, mime: file.mime, bytes }, settings);
   if (result.ok) {
     // An export holds thousands of conversations, a table millions of rows: the host takes them in as it
@@ -27,7 +33,6 @@ if (kind === "preview") {
   }
   answer({ result: result.ok ? { ok: true, docs: [] } : result });
 }
-parentPort!.close();
 
 function answer(message: FileAnswer, transferred: Transferable[] = []): void {
   parentPort!.postMessage(message, transferred);

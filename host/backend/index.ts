@@ -1,0 +1,2 @@
+export { BackendError, createBackendClient, type BackendClient } from "./client.ts";
+export { createBackendTranscriber } from "./transcriber.ts";

@@ -41,6 +41,12 @@ export interface SecureStorageStatus {
   decryptFailed: boolean;
 }
 
+/** Whether the maker's backend offers result verification, and whether the user has switched it on. */
+export interface VerifyStatus {
+  offered: boolean;
+  enabled: boolean;
+}
+
 declare const types: unique symbol;
 
 /** A question of the window to the host. */
@@ -93,6 +99,8 @@ export const bridge = {
   markOnboardingDone: request<[skipped: boolean], DesktopState>("onboarding-done"),
   setPurpose: request<[purpose: Purpose], DesktopState>("set-purpose"),
   setIdentity: request<[change: Partial<DesktopState["identity"]>], DesktopState>("set-identity"),
+  getVerifyStatus: request<[], VerifyStatus>("verify-status"),
+  setVerifyEnabled: request<[on: boolean], VerifyStatus>("set-verify-enabled"),
   getLocale: request<[], DesktopLocale>("locale"),
   setLocale: request<[locale: DesktopLocale], DesktopLocale>("set-locale"),
   /** Answers the chosen working folder, or why it can't be one; null when the user cancelled. */

@@ -22,6 +22,7 @@ export {
   type Purpose,
   type SecureStorageStatus,
   type ServerInfo,
+  type VerifyStatus,
 } from "./bridge.ts";
 export { ClaimItem, EvidenceItem, InferenceInfo } from "./claims.ts";
 export { CleanEngine } from "./clean-engine.ts";

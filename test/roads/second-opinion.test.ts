@@ -5,6 +5,7 @@ import {
   setEngineResolver,
   setVerifierResolver,
   type AgentEngine,
+  type VerifyRequest,
 } from "#engine";
 import { runExtract } from "#extraction";
 import { setLocaleResolver } from "#language";
@@ -15,10 +16,11 @@ import { readWindow } from "../reading-model.ts";
 import { sampleSource } from "../samples/records.ts";
 import { openTestStore } from "../samples/store.ts";
 import { scriptedEngine, useEngine } from "../scripted-engine.ts";
-import { StandInVerifier } from "../stand-in-verifier.ts";
+import { ACCESS_KEY, refusal, StandInBackend, type Fault } from "../stand-in-backend.ts";
+import { verdicts } from "../verdicts.ts";
 
 let store: SqliteStoreImpl;
-let service: StandInVerifier;
+let backend: StandInBackend;
 let sourceId: string;
 let runId: string;
 /** The messages with which the model was asked to read. */
@@ -54,16 +56,16 @@ beforeEach(async () => {
   };
   useEngine({ ...scripted, generateObject });
 
-  service = new StandInVerifier();
+  backend = await StandInBackend.start();
+  backend.verifier = verdicts();
   const credentials = new MemoryCredentialStore();
-  await credentials.modify(RELAY_PROVIDER_ID, async () => ({ type: "api_key", key: "key" }));
-  const fetch = (_: unknown, init?: RequestInit) =>
-    service.verify(JSON.parse(init!.body as string));
+  await credentials.modify(RELAY_PROVIDER_ID, async () => ({ type: "api_key", key: ACCESS_KEY }));
   setVerifierResolver(() =>
-    createVerifyRelayClient({ baseUrl: "http://127.0.0.1:9", credentials, fetch }),
+    createVerifyRelayClient({ baseUrl: `${backend.origin}/api/v1`, credentials }),
   );
 });
-afterEach(() => {
+afterEach(async () => {
+  await backend.close();
   vi.restoreAllMocks();
   setEngineResolver(null);
   setVerifierResolver(() => null);
@@ -93,17 +95,19 @@ const names = () =>
     .listNodes({})
     .map(({ name }) => name)
     .toSorted();
+const requests = (): VerifyRequest[] => backend.asked("verify").map(({ body }) => body);
 const decisions = () => store.runs.listVerifications(runId).map(({ decision }) => decision);
 
 /** The service doubts one dimension of the asset called "Bravo", in its first `times` requests. */
 function doubtBravo(dim: string, risk: number, times = Infinity): void {
-  service.risk = (id, instructions) =>
+  backend.verifier = verdicts((id, instructions) =>
     id.endsWith(`.${dim}`) &&
     id.startsWith("a") &&
     instructions.includes("「Bravo」") &&
-    service.requests.length <= times
+    requests().length <= times
       ? risk
-      : 0;
+      : 0,
+  );
 }
 
 test("a flagged asset is read once more and replaced; the others and their relations stay as they were", async () => {
@@ -130,7 +134,7 @@ test("a flagged asset is read once more and replaced; the others and their relat
   expect([nodes.length, redone.map(({ name }) => name)]).toEqual([5, ["Bravo"]]);
   expect(store.graph.listEdges(redone[0]!.nodeId)).toHaveLength(1);
   expect(store.runs.listVerifications(runId)).toMatchObject([
-    { decision: "high_risk", reason: "a1:evidence=0.80", model: "judge", inputTokens: 100 },
+    { decision: "high_risk", reason: "a1:evidence=0.80", model: "stand-in", inputTokens: 1 },
     { decision: "pass", reason: null },
   ]);
 });
@@ -185,27 +189,27 @@ test.each([
   expect(store.runs.listVerifications(runId)).toMatchObject(verdict ? [verdict] : []);
 });
 
-test.each([
-  ["is down", () => Promise.reject(new TypeError("fetch failed")), 4],
-  ["answers nonsense", () => new Response("<html>"), 4],
-  ["refuses the key", () => Response.json({ error: "no" }, { status: 401 }), 1],
-])("a service that %s lets the record through", async (_, instead, requests) => {
-  service.instead = instead;
+test.each<[string, Fault, number]>([
+  ["is down", "hang up", 4],
+  ["answers nonsense", { status: 200, body: "<html>" }, 4],
+  ["refuses the key", refusal(401, "unauthorized"), 1],
+])("a service that %s lets the record through", async (_, fault, count) => {
+  backend.fail("verify", fault, fault, fault, fault);
   expect(await read(THREE_WINDOWS)).toMatchObject({ status: "committed" });
-  expect(decisions()).toEqual(Array.from({ length: requests }, () => "unavailable"));
-  expect(service.requests).toHaveLength(requests);
+  expect(decisions()).toEqual(Array.from({ length: count }, () => "unavailable"));
+  expect(requests()).toHaveLength(count);
 });
 
 test("several windows are judged once more as a whole, which keeps nothing back", async () => {
-  service.risk = (id) => (id === "doc.duplicate" ? 0.95 : 0);
+  backend.verifier = verdicts((id) => (id === "doc.duplicate" ? 0.95 : 0));
   expect(await read(THREE_WINDOWS)).toMatchObject({ status: "committed" });
-  expect(service.requests.map(({ state }) => state["前文已抽"])).toEqual([
+  expect(requests().map(({ state }) => state["前文已抽"])).toEqual([
     undefined,
     ["Alpha(claim)"],
     ["Alpha(claim)", "Bravo(claim)"],
     undefined,
   ]);
-  expect(service.requests[3]!.state).toMatchObject({
+  expect(requests()[3]!.state).toMatchObject({
     文档: { 文件名: "notes.md", 分段数: 3 },
     全部资产: [{}, {}, { ref: "a3", 段: 3, name: "Charlie" }],
   });
@@ -225,12 +229,14 @@ test("65 assets take three requests, and an event that didn't happen is sent bac
     evidence: [{ quote: "N0 is" }],
   };
   model = (text, isRedo) => ({ ...readWindow(text), memory_events: isRedo ? [] : [moving] });
-  service.risk = (id) => (id === "v1.happened" ? 1 : 0);
+  backend.verifier = verdicts((id) => (id === "v1.happened" ? 1 : 0));
   const outcome = await read(Array.from({ length: 65 }, (_, at) => `N${at} is good.`).join("\n\n"));
   expect(outcome).toMatchObject({ status: "committed", tally: { knowledge: 65, memories: 0 } });
-  const [first, , third] = service.requests;
+  const [first, , third] = requests();
   expect(
-    service.requests.slice(0, 3).map(({ questions }) => Object.keys(questions).length),
+    requests()
+      .slice(0, 3)
+      .map(({ questions }) => Object.keys(questions).length),
   ).toEqual([30 * 5 + 3 + 2, 30 * 5, 5 * 5]);
   expect(first!.state["本段抽出的事件"]).toMatchObject([
     { participants: ["N0"], quotes: [{ 定位: "在正文里找到了" }] },
@@ -257,21 +263,16 @@ test("a window that overflows in its redo is halved, and each half is read afres
 
 test("a cancel leaves no verdict, and the recovered run asks only about what has none", async () => {
   settings({ KESTRILON_VERIFY_MODE: "shadow" });
-  service.risk = () => {
-    service.instead = () => {
-      cancelRun(store, runId);
-      throw new Error("aborted");
-    };
-    return 0;
-  };
+  backend.onRequest = () => requests().length === 2 && cancelRun(store, runId);
   expect(await read(THREE_WINDOWS)).toMatchObject({ stale: true });
   expect([decisions(), asked.length]).toEqual([["shadow"], 2]);
 
-  service = new StandInVerifier();
+  backend.onRequest = () => {};
+  backend.requests.length = 0;
   recoverRun(store, runId);
   expect(await read(THREE_WINDOWS)).toMatchObject({ status: "committed" });
   expect(asked).toHaveLength(3);
-  expect(service.requests.map(({ state }) => state["本段摘要"])).toEqual([
+  expect(requests().map(({ state }) => state["本段摘要"])).toEqual([
     "讲了 Bravo。",
     "讲了 Charlie。",
     undefined,

@@ -13,6 +13,7 @@ import { profileChanges } from "../profile-changes.ts";
 import { readProfiles } from "../profiles.ts";
 import { saveTextFile } from "../save-file.ts";
 import { getDesktopLocale, setLocale } from "../translation.ts";
+import { verifySwitch } from "../verify-switch.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { OutsideLinks } from "../window/outside-links.ts";
 import { folderPicker, recentCwds, rememberCwd } from "../working-folder.ts";
@@ -44,6 +45,7 @@ export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
   const profiles = profileChanges(desktop, libraries, (list) =>
     window.broadcast(bridge.profiles.onChange.channel, list),
   );
+  const { verifyStatus, setVerifyEnabled } = verifySwitch(userData, desktop.backend);
   return {
     async getServerInfo() {
       await libraries.settled();
@@ -72,6 +74,8 @@ export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
     markOnboardingDone: (skipped) => markOnboarded(userData, skipped === true),
     setPurpose: (purpose) => setPurpose(userData, purpose),
     setIdentity: (change) => setIdentity(userData, isObject(change) ? change : {}),
+    getVerifyStatus: verifyStatus,
+    setVerifyEnabled,
     getLocale: getDesktopLocale,
     setLocale(locale) {
       if (!isDesktopLocale(locale)) throw new Error(`Unknown language: ${String(locale)}`);

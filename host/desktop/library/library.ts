@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
-import { setEngineResolver } from "#engine";
+import { setEngineResolver, setVerifierResolver } from "#engine";
 import { onLibraryRebuilt } from "#memory";
 import { log, stackOf } from "#platform";
 import type { SemanticRetrieval } from "#recall";
@@ -21,6 +21,7 @@ import { postResume, runningCount } from "./own-requests.ts";
 import { createResumeWaiting, type ResumeWaiting } from "./resume-waiting.ts";
 import { embeddingCache, startSearch } from "./semantic-search.ts";
 import { hostTranscriber } from "./transcriber.ts";
+import { hostVerifierResolver } from "./verifier.ts";
 
 export { createCredentials } from "./models.ts";
 
@@ -105,6 +106,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   // What works in the background ends with the store that it began on.
   started.defer(onLibraryRebuilt(() => (search = startSearch(userData))));
   setTranscriber(hostTranscriber(options));
+  setVerifierResolver(hostVerifierResolver(options));
   setImageThumbnailer(hostImageThumbnailer);
   // A record that arrives meanwhile waits for the models; it isn't told that there are none.
   setEngineResolver(async (choice) => {

@@ -10,6 +10,9 @@ process.once("disconnect", () => process.exit()); // The test that started it is
 await buildPage();
 process.env["KESTRILON_LOCAL_MODE"] = "1";
 goOffline();
+// A cache folder whose embedding model takes the place of the real one.
+const modelCache = process.env["STAND_IN_EMBEDDING"];
+if (modelCache) (await import("./small-model.ts")).lendModel(modelCache);
 const keychain = new TestKeychain(Buffer.alloc(32, 1)); // The same at every start.
 keychain.isPresent = process.env["STAND_IN_KEYCHAIN"] !== "absent";
 const backendUrl = process.env["STAND_IN_BACKEND"] ?? null;

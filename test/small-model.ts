@@ -1,7 +1,12 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { EMBEDDING_DIMENSIONS, EMBEDDING_MODEL_REVISION, type ModelFile } from "#recall";
+import {
+  EMBEDDING_DIMENSIONS,
+  EMBEDDING_MODEL_REVISION,
+  setModelFiles,
+  type ModelFile,
+} from "#recall";
 import { onnxModel } from "./onnx-model.ts";
 
 /** Words of one list mean the same to the small model, those of two have nothing in common. */
@@ -16,6 +21,8 @@ const MEANINGS = [
 /** A text of these words alone has no meaning: the model can't turn it into a vector. */
 const MEANINGLESS = ["<pad>", "<s>", "</s>", "hm"];
 const VOCABULARY_SIZE = 64;
+/** An address at which nobody answers. */
+const NOWHERE = "http://127.0.0.1:9";
 
 /** The files of a sentence model that knows a few words; any other word is the same to it. */
 export function smallModel(): Record<
@@ -59,8 +66,22 @@ export function smallModel(): Record<
 }
 
 /** The same as files of a model folder, to be fetched from below this address. */
-export function smallModelFiles(address = "http://127.0.0.1:9"): ModelFile[] {
-  return Object.entries(smallModel()).map(([name, bytes]) => ({
+export function smallModelFiles(address = NOWHERE): ModelFile[] {
+  return filesOf(Object.entries(smallModel()), address);
+}
+
+/** From now on this process takes the model that lies in a cache folder for the real one. */
+export function lendModel(cacheDir: string): void {
+  const folder = join(cacheDir, EMBEDDING_MODEL_REVISION);
+  const files = readdirSync(folder).map(
+    (name) => [name, readFileSync(join(folder, name))] as const,
+  );
+  process.env["KESTRILON_EMBEDDING_CACHE_DIR"] = cacheDir;
+  setModelFiles(filesOf(files, NOWHERE));
+}
+
+function filesOf(files: (readonly [string, Uint8Array])[], address: string): ModelFile[] {
+  return files.map(([name, bytes]) => ({
     name,
     size: bytes.length,
     digest: createHash("sha256").update(bytes).digest("hex"),

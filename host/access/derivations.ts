@@ -3,6 +3,7 @@ import type { ContributionRecord, NodeRecord, SqliteStoreImpl } from "#store";
 import { refused, type HitAdmission } from "./admission.ts";
 import { admitNode, type NodeReading } from "./admit-node.ts";
 import type { HitContext } from "./context.ts";
+import { fetchedMaterial } from "./read-in-bulk.ts";
 import { readableAmong } from "./readable.ts";
 import { withheldOutside } from "./withheld-outside.ts";
 
@@ -73,9 +74,12 @@ function derivationsOf({ assertion }: ContributionRecord): Inputs[] {
 /** The rule that withholds an opinion concluded from what the user did; null when none does. */
 function behaviorRefusal(context: HitContext, node: NodeRecord): string | null {
   const { store } = context;
-  const inferences = store.contributions
-    .listConclusions("node", node.nodeId, ["active"])
-    .filter(isBehaviorContribution);
+  const contributions =
+    fetchedMaterial(context, "node", node.nodeId)?.contributions ??
+    store.contributions.listConclusions("node", node.nodeId, ["active"]);
+  const inferences = contributions.filter(
+    (c) => c.status === "active" && isBehaviorContribution(c),
+  );
   for (const { assertion } of inferences) {
     const behavior = assertion.attributes!.behavior as {
       inputRefs: { nodeIds: string[]; evidenceIds: string[] };

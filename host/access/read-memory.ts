@@ -6,6 +6,8 @@ import { refused, type Refusal } from "./admission.ts";
 import { gateClaims } from "./claims.ts";
 import type { HitContext } from "./context.ts";
 import { gateWhole } from "./memory-gate.ts";
+import { fetchedMaterial, sourceIdsOf } from "./read-in-bulk.ts";
+import { judgedOf } from "./readable.ts";
 import { claimView, evidenceView } from "./views.ts";
 
 /** What one reader may see of a memory. */
@@ -28,16 +30,20 @@ export type MemoryRow =
 export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemory | Refusal {
   const { store } = context;
   const { memoryKind, memoryId, row, assetClass } = memory;
-  const contributions = store.contributions.listByMemory(memoryKind, memoryId);
+  const fetched = fetchedMaterial(context, memoryKind, memoryId);
+  const contributions =
+    fetched?.contributions ?? store.contributions.listByMemory(memoryKind, memoryId);
   const ofMemory = gateWhole(context, row, contributions);
   if (!ofMemory.allowed) return refused(ofMemory.rule);
 
-  const evidence = store.evidence.listByMemory(memoryKind, memoryId, ["active"]);
-  const sourceIds = [...contributions, ...evidence].flatMap(({ sourceId }) => sourceId || []);
-  const sources = store.sources.getMany([...new Set(sourceIds)]);
+  const evidence =
+    fetched?.evidence ?? store.evidence.listByMemory(memoryKind, memoryId, ["active"]);
+  const sources = fetched?.sources ?? store.sources.getMany(sourceIdsOf(contributions, evidence));
   const gated = gateClaims(context, { contributions, evidence, sources }, assetClass);
   const [representative] = gated.claims;
   if (!representative) return refused(gated.refusals[0] ?? "no_visible_claim");
+  // Who reads in bulk asks next whether the topics of these memories are readable.
+  if (fetched) judgedOf(context, memoryKind).set(memoryId, row);
 
   const corrected = correctedClaim(gated.claims, contributions);
   const descriptions = new Set(

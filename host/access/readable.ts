@@ -1,11 +1,8 @@
-import type { MemoryEventRecord, NodeRecord } from "#store";
 import { gateClaims, type MemoryMaterial } from "./claims.ts";
 import { withholdsSensitive, type HitContext } from "./context.ts";
 import { gateWhole } from "./memory-gate.ts";
-import { restrictedChunksAmong } from "./restricted-chunks.ts";
+import { fetchMemories, type Rows } from "./read-in-bulk.ts";
 import { withheldOutside } from "./withheld-outside.ts";
-
-type Rows = { node: NodeRecord; event: MemoryEventRecord };
 
 /** What was judged in a read; null is what the reader may not see, or what is gone. */
 type Judged = { [Kind in keyof Rows]: Map<string, Rows[Kind] | null> };
@@ -21,50 +18,30 @@ export function readableAmong<Kind extends keyof Rows>(
   kind: Kind,
   ids: readonly string[],
 ): Rows[Kind][] {
-  const judged = judgedIn.get(context) ?? { node: new Map(), event: new Map() };
-  judgedIn.set(context, judged);
-  const known: Map<string, Rows[Kind] | null> = judged[kind];
+  const known = judgedOf(context, kind);
   const unknown = [...new Set(ids)].filter((id) => !known.has(id));
   if (unknown.length > 0) {
-    const readable = judge(context, kind, unknown);
-    for (const id of unknown) known.set(id, readable.get(id) ?? null);
+    const memories = fetchMemories(context, kind, unknown, withholdsSensitive(context));
+    for (const id of unknown) known.set(id, null);
+    for (const { id, row, material } of memories) {
+      if (isReadable(context, row, material)) known.set(id, row);
+    }
   }
   return ids.flatMap((id) => known.get(id) ?? []);
 }
 
-function judge<Kind extends keyof Rows>(
+/** The verdicts of this read so far; a gate that has judged a memory in full may add its own. */
+export function judgedOf<Kind extends keyof Rows>(
   context: HitContext,
   kind: Kind,
-  ids: readonly string[],
-): Map<string, Rows[Kind]> {
-  const { store } = context;
-  const rows = (kind === "node" ? store.graph.getNodes(ids) : store.memory.getMany(ids)) as Map<
-    string,
-    Rows[Kind]
-  >;
-  const contributions = store.contributions.listByMemories(kind, ids);
-  const evidence = store.evidence.listByMemories(kind, ids, ["active"]);
-  const quotes = [...evidence.values()].flat();
-  // One question for all of them; the gates find the answers in the context.
-  restrictedChunksAmong(
-    context,
-    quotes.flatMap(({ chunkId }) => chunkId ?? []),
-  );
-  const quoted = [...[...contributions.values()].flat(), ...quotes];
-  const sources = withholdsSensitive(context)
-    ? store.sources.getMany([...new Set(quoted.flatMap(({ sourceId }) => sourceId ?? []))])
-    : new Map();
-  const isReadable = (row: Rows[Kind], material: MemoryMaterial) =>
+): Map<string, Rows[Kind] | null> {
+  return judgedIn.getOrInsertComputed(context, () => ({ node: new Map(), event: new Map() }))[kind];
+}
+
+function isReadable(context: HitContext, row: Rows[keyof Rows], material: MemoryMaterial): boolean {
+  return (
     !withheldOutside(context, row) &&
     gateWhole(context, row, material.contributions).allowed &&
-    gateClaims(context, material, "nodeId" in row ? row.assetClass : undefined).claims.length > 0;
-  return new Map(
-    [...rows].filter(([id, row]) =>
-      isReadable(row, {
-        contributions: contributions.get(id) ?? [],
-        evidence: evidence.get(id) ?? [],
-        sources,
-      }),
-    ),
+    gateClaims(context, material, "nodeId" in row ? row.assetClass : undefined).claims.length > 0
   );
 }

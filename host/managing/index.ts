@@ -25,6 +25,12 @@ export {
 export { confirmDictionaryEntry } from "./merging/confirm-dictionary-entry.ts";
 export { decideMerge, mergePair, type MergeResult } from "./merging/decide-merge.ts";
 export {
+  ATTENTION_PREFIX,
+  FAMILY_PREFIX,
+  familyRecordOf,
+  type FamilyRecord,
+} from "./merging/entity-marks.ts";
+export {
   applyUserOperation,
   type NodeOperation,
   type NodePatch,

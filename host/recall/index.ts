@@ -14,6 +14,7 @@ export { searchSemanticRecall, startSemanticRetrieval } from "./semantic/service
 export type { RetrievalOptions, SemanticRetrieval } from "./semantic/semantic-retrieval.ts";
 export { createLocalEmbedder, type LocalEmbedder } from "./embeddings/embedder.ts";
 export {
+  cachedMemberVectors,
   cosineSimilarity,
   embedSemanticMembers,
   type MemberText,
@@ -22,6 +23,7 @@ export {
   EMBEDDING_DIMENSIONS,
   EMBEDDING_MODEL_REVISION,
   EMBEDDING_REVISION,
+  setModelFiles,
   type ModelFile,
 } from "./embeddings/model.ts";
 export { embeddingCacheDirectory, prepareEmbeddingAssets } from "./embeddings/model-folder.ts";

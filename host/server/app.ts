@@ -8,6 +8,7 @@ import { correctionsApp } from "./routes/corrections.ts";
 import { deletionApp } from "./routes/deletion.ts";
 import { dictionaryApp } from "./routes/dictionary.ts";
 import { exportApp } from "./routes/export.ts";
+import { graphLinkApp } from "./routes/graph-link.ts";
 import { healthApp } from "./routes/health.ts";
 import { ingestApp } from "./routes/ingest.ts";
 import { libraryApp } from "./routes/library.ts";
@@ -35,6 +36,7 @@ const groups = [
   memoryApp,
   libraryApp,
   dictionaryApp,
+  graphLinkApp,
   exportApp,
 ];
 

@@ -12,3 +12,4 @@ export {
   type LocalServer,
   type LocalServerOptions,
 } from "./local-server.ts";
+export { startLocalGraphMaintenance } from "./topic-upkeep.ts";

@@ -10,6 +10,7 @@ import {
   recoverInterruptedRuns,
 } from "#intake";
 import { getStoreProvider, type SqliteStoreImpl } from "#store";
+import { holdHierarchyWork, isSemanticHierarchyRunning } from "#topics";
 import { createApp } from "./app.ts";
 import { LOCAL_USER_ID } from "./authentication.ts";
 import type { OpenLibrary } from "./external/open-library.ts";
@@ -18,6 +19,7 @@ import type { ExternalTools } from "./external/service.ts";
 import { Gate, type GateOptions, type RequestHandler } from "./gate.ts";
 import { listen, stopListening } from "./listening.ts";
 import { removeArrivals } from "./receive-files.ts";
+import { connectTopics } from "./topic-upkeep.ts";
 
 export interface LocalServerOptions extends GateOptions {
   /** The folder of the library. */
@@ -80,6 +82,7 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
   }
   configure(options, token);
   removeArrivals();
+  connectTopics();
 
   const outside = externalSide(options);
   const gate = new Gate(createApp().fetch, options, outside);
@@ -87,9 +90,15 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
   const { port } = server.address() as AddressInfo;
   launchToken = token;
 
+  function quiesce(): Promise<void> {
+    // A pass over the topics may take minutes, and a request inside may be waiting for it.
+    for (const store of getStoreProvider().opened()) holdHierarchyWork(store);
+    return gate.close();
+  }
+
   let closed: Promise<void> | undefined;
   async function close(): Promise<void> {
-    await gate.close();
+    await quiesce();
     await stopListening(server);
     // Closing a library clears its unused space, which needs the file to itself.
     for (const store of getStoreProvider().opened()) await store.readers.end();
@@ -101,9 +110,9 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
     host,
     token,
     origin: `http://${host}:${port}`,
-    quiesce: () => gate.close(),
+    quiesce,
     close: () => (closed ??= close()),
-    hasActiveTasks: () => !closed && (gate.hasTasks || hasActiveJobs() || hasActiveRuns()),
+    hasActiveTasks: () => !closed && (gate.hasTasks || hasActiveJobs() || hasActiveWork()),
     externalFetch:
       outside?.mcp ??
       (() => Response.json({ error: "External MCP is unavailable." }, { status: 503 })),
@@ -146,9 +155,9 @@ function compatibleStore(): SqliteStoreImpl | null {
   return provider.probe(LOCAL_USER_ID).status === "ok" ? provider.open(LOCAL_USER_ID) : null;
 }
 
-function hasActiveRuns(): boolean {
+function hasActiveWork(): boolean {
   const store = compatibleStore();
-  return store !== null && activeRunCount(store) > 0;
+  return store !== null && (activeRunCount(store) > 0 || isSemanticHierarchyRunning(store));
 }
 
 /** Goes on with what the last exit interrupted, and drops uploads that it cut off. Null when the library can't be opened. */

@@ -29,6 +29,7 @@ export type { CachedEmbedding } from "./search/embeddings.ts";
 export type { MemoryListQuery, MemoryPage, MemoryPageCursor } from "./memories/event-pages.ts";
 export type { EvidenceRecord, MemorySources } from "./provenance/evidence.ts";
 export type {
+  EdgeEndsRecord,
   EdgeRecord,
   GraphAuditEvent,
   KnownName,

@@ -22,16 +22,26 @@ export class SqliteSettingsStore {
       ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`);
     this.#delete = db.prepare("DELETE FROM settings WHERE key = ?");
     this.#all = db.prepare("SELECT key, value FROM settings");
-    this.#range = db.prepare(`SELECT key, value FROM settings WHERE ${HAS_PREFIX} ORDER BY key`);
+    this.#range = db.prepare(`
+      SELECT key, value FROM settings WHERE ${HAS_PREFIX} AND instr(value, @containing) ORDER BY key`);
   }
 
   /** Null when the key is missing. */
   get(key: string): unknown {
-    return parseJson<unknown>(this.#get.get(key)?.value, null);
+    return parseJson<unknown>(this.getJson(key), null);
   }
 
   set(key: string, value: unknown): void {
-    this.#set.run(key, toJson(value), nowIso());
+    this.setJson(key, toJson(value));
+  }
+
+  /** A value as it is stored, for one so large that another thread parses and writes its JSON. */
+  getJson(key: string): string | undefined {
+    return this.#get.get(key)?.value;
+  }
+
+  setJson(key: string, json: string): void {
+    this.#set.run(key, json, nowIso());
   }
 
   delete(key: string): void {
@@ -42,9 +52,9 @@ export class SqliteSettingsStore {
     return Object.fromEntries(this.#all.all().map(parsed));
   }
 
-  /** Every setting whose key begins with the prefix, in the order of the keys. */
-  withPrefix(prefix: string): Map<string, unknown> {
-    return new Map(this.#range.all({ prefix }).map(parsed));
+  /** Every setting whose key begins with the prefix, in the order of the keys; or only those whose JSON holds a text. */
+  withPrefix(prefix: string, containing = ""): Map<string, unknown> {
+    return new Map(this.#range.all({ prefix, containing }).map(parsed));
   }
 }
 

@@ -1,3 +1,3 @@
-export { ReadingThread, type Questions } from "./reading-thread.ts";
+export { ReadingThread, type Questions, type ValuesOf } from "./reading-thread.ts";
 export { untilAborted } from "./until-aborted.ts";
 export { startWorker, WorkerChannel, type WorkerAnswer } from "./worker-channel.ts";

@@ -12,7 +12,8 @@ export type Questions = Record<string, (store: SqliteStoreImpl, ...values: never
 export type ReadingWorkerData = { script: string; userId: string; path: string };
 export type ReadingRequest = { name: string; values: unknown[]; locale: Locale };
 
-type ValuesOf<Question> = Question extends (store: never, ...values: infer Values) => unknown
+/** What a question takes after the store. */
+export type ValuesOf<Question> = Question extends (store: never, ...values: infer Values) => unknown
   ? Values
   : never;
 
@@ -44,6 +45,11 @@ export class ReadingThread<Known extends Questions> {
         ? this.#answerHere(store, name, values)
         : this.#channelOf(store).ask({ name, values, locale: currentLocale() });
     return (await answer) as ReturnType<Known[Name]>;
+  }
+
+  /** Whether the library's questions may still keep something from earlier ones. */
+  isRunning(store: SqliteStoreImpl): boolean {
+    return this.#channels.has(store);
   }
 
   async #answerHere(store: SqliteStoreImpl, name: string, values: unknown[]): Promise<unknown> {

@@ -26,5 +26,4 @@ export {
   type UserTextHit,
 } from "./session-auth.ts";
 export { MEMORY_TOOL_IMPLS } from "./tools.ts";
-export { setTopicGraph, type TopicGraph } from "./topic-graph.ts";
 export { submitExternalMemory, type ExternalSubmission } from "./saving/submit-external.ts";

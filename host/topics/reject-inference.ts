@@ -54,6 +54,7 @@ export function retireContributions(
   store: SqliteStoreImpl,
   contribIds: readonly string[],
   changes: ChangeAccumulator,
+  at = nowIso(),
 ): string[] {
   const live = contribIds.filter((contribId) =>
     isOneOf(LIVE, store.contributions.get(contribId)?.status),
@@ -63,7 +64,7 @@ export function retireContributions(
     store.evidence.setStatus(evidenceIds, "retired");
     changes.add({ evidenceIds });
   }
-  store.contributions.setStatus(live, "retired", nowIso());
+  store.contributions.setStatus(live, "retired", at);
   return live;
 }
 

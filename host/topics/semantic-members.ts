@@ -1,15 +1,15 @@
-import { setImmediate } from "node:timers/promises";
-import { buildEventHit, type HitContext, type MemberRef } from "#access";
+import { buildEventHit, readInBulk, type HitContext, type MemberRef } from "#access";
 import {
   fingerprintOf,
-  sha256,
   type MemoryEventRecord,
   type NodeRecord,
   type SqliteStoreImpl,
 } from "#store";
 import { shorten } from "#text";
 import { opinionStateOf, type Scope } from "#vocabulary";
-import { participantOf, type Participant } from "./participant.ts";
+import { hash } from "./hash.ts";
+import { idsOf } from "./member-refs.ts";
+import { isContent, participantOf, type Participant } from "./participant.ts";
 import { gateContext } from "./read-context.ts";
 
 /** What a topic consists of: facts, opinions by their holder, and the user's own events. */
@@ -18,6 +18,7 @@ export type Composition = "fact" | "self" | "other" | "unassigned" | "memory";
 /** A node or an event whose text is compared with others to find topics. */
 export type SemanticMember = {
   ref: MemberRef;
+  isTopic: boolean;
   name: string;
   text: string;
   /** What the text was made from, and who may read it: a change of either outdates what was computed. */
@@ -40,51 +41,43 @@ type Claim = Pick<
 const POLICY = "background-v9.11";
 const MOST_CHARS = 8192;
 
-export function memberKey({ kind, id }: MemberRef): string {
-  return `${kind}:${id}`;
-}
-
+/** How many of the newest nodes are grouped; the store has the same bound for events. */
 const MOST_NODES = 20_000;
-/** How long the event loop may be held at a time, in milliseconds. */
-const HOLD = 10;
 
 /**
  * Knowledge, opinions and the user's own events as far as topics may use them; or the topics themselves.
- * It takes seconds in a large library and lets others work meanwhile: what it returns holds only if the
- * library's revision is still the same.
+ * It takes seconds in a large library, so it belongs into a reading thread.
  */
-export async function readSemanticMembers(
+export function readSemanticMembers(
   store: SqliteStoreImpl,
   now?: string,
   topicsOnly = false,
-): Promise<SemanticMember[]> {
-  const context = gateContext(store, now);
+): SemanticMember[] {
+  return readMembers(gateContext(store, now), newestMemberRefs(store, topicsOnly));
+}
+
+/** The newest memories that could be members, readable or not, in the order of their keys. */
+export function newestMemberRefs(store: SqliteStoreImpl, topicsOnly = false): MemberRef[] {
   const assetClass = topicsOnly ? (["nav"] as const) : (["knowledge", "cognition"] as const);
   const nodeIds = store.graph.listNodeIds({ assetClass, limit: MOST_NODES });
   const eventIds = topicsOnly ? [] : store.memory.ownEventIds();
-  const refs: MemberRef[] = [
+  return [
     ...eventIds.toSorted().map((id) => ({ kind: "event" as const, id })),
     ...nodeIds.toSorted().map((id) => ({ kind: "node" as const, id })),
   ];
-  const members: SemanticMember[] = [];
-  let resumed = performance.now();
-  for (const ref of refs) {
-    const member = readMember(context, ref);
-    if (member) members.push(member);
-    if (performance.now() - resumed < HOLD) continue;
-    await setImmediate();
-    resumed = performance.now();
-  }
-  return members;
 }
 
-function readMember(context: HitContext, { kind, id }: MemberRef): SemanticMember | null {
-  if (kind === "event") {
-    const event = context.store.memory.get(id);
-    return event && eventMember(context, event);
-  }
-  const node = context.store.graph.getNode(id);
-  return node && nodeMember(context, node);
+/** Those of the memories that are readable and can be members: the events, then the nodes. */
+export function readMembers(context: HitContext, refs: readonly MemberRef[]): SemanticMember[] {
+  return [
+    ...readInBulk(context, "event", idsOf(refs, "event")).map((row) => eventMember(context, row)),
+    ...readInBulk(context, "node", idsOf(refs)).map((row) => nodeMember(context, row)),
+  ].filter((member) => member !== null);
+}
+
+/** How many records stand behind the members. */
+export function sourceCountOf(members: readonly SemanticMember[]): number {
+  return new Set(members.flatMap(({ sourceIds }) => sourceIds)).size;
 }
 
 /** Changes when a member comes, goes, says something else or is for other readers. */
@@ -94,16 +87,18 @@ export function semanticTopicFingerprint(members: readonly SemanticMember[]): st
     contentVersion,
     policyVersion,
   ]);
-  return sha256(JSON.stringify(parts));
+  return hash(parts);
 }
 
 function nodeMember(context: HitContext, node: NodeRecord): SemanticMember | null {
-  const participant = participantOf(context, node);
+  const isTopic = node.assetClass === "nav";
+  const participant = isTopic || isContent(node) ? participantOf(context, node) : null;
   if (!participant) return null;
   const { nodeId, name, revision, fingerprint, claims } = participant;
   const lines = [name, ...claims.map(({ description }) => description)];
   return {
     ref: { kind: "node", id: nodeId },
+    isTopic,
     name,
     text: shorten(lines.join("\n"), MOST_CHARS),
     contentVersion: fingerprintOf([revision, fingerprint]),
@@ -123,6 +118,7 @@ function eventMember(context: HitContext, event: MemoryEventRecord): SemanticMem
   ]);
   return {
     ref: { kind: "event", id: event.eventId },
+    isTopic: false,
     name: title,
     text: shorten(admission.visibleText, MOST_CHARS),
     contentVersion: fingerprintOf([event.revision, said]),

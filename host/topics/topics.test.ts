@@ -12,7 +12,7 @@ beforeEach(() => {
 const opinion = { assetClass: "cognition", kind: "opinion", name: "Tea beats coffee" } as const;
 const claim = { assetClass: "knowledge", kind: "claim", name: "Water boils" } as const;
 
-test("members are what anybody may be reminded of, each with whose opinion it is", async () => {
+test("members are what anybody may be reminded of, each with whose opinion it is", () => {
   const { memoryId } = remember(store, { ...opinion, assertedBy: "other_person" });
   remember(store, { ...opinion, assertedBy: "user", stance: "endorsed" }, { memoryId });
   remember(store, claim, { evidence: { matchStatus: "unmatched" } });
@@ -25,7 +25,7 @@ test("members are what anybody may be reminded of, each with whose opinion it is
   );
 
   const read = () => readSemanticMembers(store);
-  const members = await read();
+  const members = read();
   const fact = { ref: { kind: "node", id: secret.memoryId }, composition: "fact" };
   expect(members[0]).toMatchObject({
     ref: { kind: "event", id: dinner.memoryId },
@@ -42,8 +42,8 @@ test("members are what anybody may be reminded of, each with whose opinion it is
   );
 
   store.graph.patchNode(secret.memoryId, { callPolicy: "soft_only" });
-  expect(await read()).toHaveLength(2);
-  expect(semanticTopicFingerprint(await read())).not.toBe(semanticTopicFingerprint(members));
+  expect(read()).toHaveLength(2);
+  expect(semanticTopicFingerprint(read())).not.toBe(semanticTopicFingerprint(members));
 });
 
 test("the user takes an inferred link back; what a record says about it stays", () => {

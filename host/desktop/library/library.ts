@@ -7,6 +7,7 @@ import { setImageThumbnailer, setTranscriber } from "#records";
 import {
   openLocalMemoryContext,
   recoverInterruptedIngest,
+  startLocalGraphMaintenance,
   startLocalServer,
   type LocalServer,
 } from "#server";
@@ -45,6 +46,21 @@ const logAs = (what: string) => (error: unknown) => log(`${what}${stackOf(error)
 async function recoverRecords(): Promise<void> {
   const resumed = (await recoverInterruptedIngest())?.resumed ?? 0;
   if (resumed > 0) log(`恢复了 ${resumed} 条中断的整理`);
+}
+
+/** Keeps the topics current, also those of a library that is rebuilt meanwhile; returns the way to stop. */
+function maintainTopics(): () => void {
+  let stop: (() => void) | undefined;
+  const forget = onLibraryRebuilt((store) => (stop = startLocalGraphMaintenance(store)));
+  try {
+    stop = startLocalGraphMaintenance(openLocalMemoryContext().store);
+  } catch (error) {
+    log(`图谱维护没有启动:${stackOf(error)}`);
+  }
+  return () => {
+    forget();
+    stop?.();
+  };
 }
 
 /**
@@ -128,6 +144,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     started.defer(resumeWaiting.dispose);
     // A model may have been configured just before the last exit.
     resumeWaiting.touch();
+    started.defer(maintainTopics());
   }
   const ready = prepare().catch(logAs("harness 启动失败:"));
 

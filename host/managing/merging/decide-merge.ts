@@ -15,6 +15,7 @@ import { ManagementRefusal } from "../management.ts";
 import { snapshot } from "../snapshot.ts";
 import { managingMessages } from "../texts.ts";
 import { insertUserContribution } from "../user-contribution.ts";
+import { moveEntityMarks } from "./entity-marks.ts";
 import { rebindContributions, retireMemory } from "./rebind.ts";
 
 export type MergeResult = {
@@ -119,6 +120,7 @@ function merge(
     now,
   );
   repointAttributions(store, droppedId, keptId);
+  if (kept.assetClass === "entity") moveEntityMarks(store, droppedId, keptId);
   store.dictionary.repointNode(droppedId, keptId);
   store.runs.repointNode(droppedId, keptId);
   const others = referring.filter(({ memoryId }) => memoryId !== droppedId && memoryId !== keptId);

@@ -11,7 +11,7 @@ export function rebindContributions(
   patch: Partial<Assertion> = {},
 ): Map<string, string> {
   const suffix = targetId.slice(-6);
-  const newEvidenceId = (evidenceId: string) => `${evidenceId}_r${suffix}`;
+  const newEvidenceId = (evidenceId: string) => reboundEvidenceId(evidenceId, targetId);
   const newIds = new Map<string, string>();
   const updatedAt = nowIso();
   for (const contribution of store.contributions.listByMemory(memoryKind, memoryId)) {
@@ -38,6 +38,11 @@ export function rebindContributions(
   );
   retireMemory(store, { memoryKind, memoryId });
   return newIds;
+}
+
+/** The id that a piece of evidence has once it was copied onto another memory. */
+export function reboundEvidenceId(evidenceId: string, targetId: string): string {
+  return `${evidenceId}_r${targetId.slice(-6)}`;
 }
 
 /** Leaves what was said about a memory that goes as history, so that nothing brings the memory back. */

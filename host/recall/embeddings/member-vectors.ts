@@ -23,33 +23,48 @@ export type MemberVectorOptions = {
 
 const BATCH = 4;
 
+/** How many stored vectors are fetched together. */
+const PAGE = 1000;
+
+/** The vectors that the library holds of these members as they are now, by `kind:id`. */
+export function cachedMemberVectors(
+  store: SqliteStoreImpl,
+  members: readonly MemberText[],
+): Map<string, Float32Array> {
+  const vectors = new Map<string, Float32Array>();
+  for (let first = 0; first < members.length; first += PAGE) {
+    const keys = members.slice(first, first + PAGE).map((m) => rowWithoutVector(m, "").cacheKey);
+    for (const { contentKind, contentId, vector } of store.embeddings.getMany(keys).values()) {
+      if (vector.length === EMBEDDING_DIMENSIONS)
+        vectors.set(`${contentKind}:${contentId}`, vector);
+    }
+  }
+  return vectors;
+}
+
 /** The vector of every member by `kind:id`, from the library or computed and kept there. */
 export async function embedSemanticMembers(
   store: SqliteStoreImpl,
   members: readonly MemberText[],
   embedder: Pick<LocalEmbedder, "embed">,
   { isCurrent = () => true, onBatch, now = nowIso() }: MemberVectorOptions = {},
-): Promise<Map<string, ArrayLike<number>>> {
-  const wanted = members.map((member) => ({ member, row: rowWithoutVector(member, now) }));
-  const cached = store.embeddings.getMany(wanted.map(({ row }) => row.cacheKey));
-  const vectors = new Map<string, ArrayLike<number>>();
-  const missing = wanted.filter(({ member: { ref }, row }) => {
-    const found = cached.get(row.cacheKey);
-    if (found?.dimensions !== EMBEDDING_DIMENSIONS) return true;
-    vectors.set(`${ref.kind}:${ref.id}`, found.vector);
-    return false;
-  });
+): Promise<Map<string, Float32Array>> {
+  const vectors = cachedMemberVectors(store, members);
+  const missing = members.filter(({ ref }) => !vectors.has(`${ref.kind}:${ref.id}`));
   for (let done = 0; done < missing.length;) {
     const batch = missing.slice(done, done + BATCH);
-    const computed = await embedder.embed(batch.map(({ member }) => member.text));
+    const computed = await embedder.embed(batch.map(({ text }) => text));
     if (!isCurrent()) throw new Error("embedding_input_changed");
     if (computed.length !== batch.length || !computed.every(isUsable)) {
       throw new Error("embedding_invalid_vector");
     }
     store.embeddings.putMany(
-      batch.map(({ row }, index) => ({ ...row, vector: Array.from(computed[index]!) })),
+      batch.map((member, index) => ({
+        ...rowWithoutVector(member, now),
+        vector: computed[index]!,
+      })),
     );
-    for (const [index, { member }] of batch.entries()) {
+    for (const [index, member] of batch.entries()) {
       vectors.set(`${member.ref.kind}:${member.ref.id}`, computed[index]!);
     }
     done += batch.length;

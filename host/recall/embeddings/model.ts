@@ -45,8 +45,16 @@ const FILES = [
   },
 ] as const;
 
+let lent: ModelFile[] | null = null;
+
+/** Puts another model of the same width in its place, as tests do; null takes it back. */
+export function setModelFiles(files: ModelFile[] | null): void {
+  lent = files;
+}
+
 /** The files of the model, at the hub or at the mirror that the environment chooses. */
 export function modelFiles(): ModelFile[] {
+  if (lent) return lent;
   const isMirror = process.env["KESTRILON_EMBEDDING_SOURCE"] === "modelscope";
   const standard = isMirror ? "https://modelscope.cn" : "https://huggingface.co";
   const hub = process.env["KESTRILON_EMBEDDING_HUB"] || standard;

@@ -4,6 +4,7 @@ import { activeRunCount } from "#intake";
 import { messages } from "#language";
 import { emitLibraryRebuilt } from "#memory";
 import { getStoreProvider, SCHEMA_VERSION, type SqliteStoreImpl } from "#store";
+import { holdHierarchyWork } from "#topics";
 import type { RequestState } from "../authentication.ts";
 import { conflict } from "../http-error.ts";
 import { routeMessages } from "../messages.ts";
@@ -42,6 +43,8 @@ mount(libraryApp, memoryRoutes.rebuild, async ({ userId }) => {
   if (provider.probe(userId).status === "ok") {
     const old = provider.open(userId);
     refuseWhileReading(old);
+    using held = new DisposableStack();
+    held.defer(holdHierarchyWork(old));
     await old.readers.end();
     refuseWhileReading(old);
   }

@@ -6,8 +6,9 @@ import { emitMemoryCleared } from "#memory";
 import { wipeBlobs } from "#records";
 import type { SqliteStoreImpl } from "#store";
 import { messageOf } from "#text";
+import { holdHierarchyWork, isSemanticHierarchyRunning } from "#topics";
 import type { RequestState } from "../authentication.ts";
-import { HttpError } from "../http-error.ts";
+import { conflict, HttpError } from "../http-error.ts";
 import { routeMessages } from "../messages.ts";
 import { mount } from "../mount.ts";
 
@@ -15,6 +16,11 @@ import { mount } from "../mount.ts";
 export const wipeApp = new Hono<RequestState>();
 
 mount(wipeApp, sourceRoutes.wipeAll, async ({ store }) => {
+  if (isSemanticHierarchyRunning(store)) {
+    throw conflict(messages(routeMessages).graphLinkActiveWipe, undefined, "graph_link_running");
+  }
+  using held = new DisposableStack();
+  held.defer(holdHierarchyWork(store));
   const { cancelled, settled } = await cancelAllRunsForWipe(store);
   if (cancelled > 0) {
     console.info(`[wipe] 清除前取消了 ${cancelled} 条整理${settled ? "" : "(等待超时,照常继续)"}`);

@@ -105,6 +105,12 @@ export type EdgeRecord = {
   updatedAt: string;
 };
 
+/** What is needed of an edge to follow it. */
+export type EdgeEndsRecord = Pick<
+  EdgeRecord,
+  "edgeId" | "fromNodeId" | "toNodeId" | "relation" | "status" | "callPolicy"
+>;
+
 export type KnownName = { nodeId: string; name: string; aliases: string[]; kind: string };
 
 export type KnownNameRow = Omit<KnownName, "aliases"> & { aliases: string };

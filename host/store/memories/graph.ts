@@ -1,10 +1,18 @@
-import type { AssetClass, CallState, EdgeStatus, LifecycleStatus, Scope } from "#vocabulary";
+import type {
+  Relation,
+  AssetClass,
+  CallState,
+  EdgeStatus,
+  LifecycleStatus,
+  Scope,
+} from "#vocabulary";
 import { parseJson, toJson } from "../sql/columns.ts";
 import { Conditions, LISTED, pageLimit } from "../sql/conditions.ts";
 import type { SqlDatabase, SqlInput, SqlStatement } from "../sql/driver.ts";
 import { FullTextIndex } from "../search/fulltext.ts";
 import { EDGES, KNOWN_NAME, NODES, toKnownName } from "./graph-records.ts";
 import type {
+  EdgeEndsRecord,
   EdgeRecord,
   GraphAuditEvent,
   KnownName,
@@ -105,6 +113,15 @@ export class SqliteGraphStore {
       .prepare<{ node_id: string }>(`SELECT node_id FROM graph_nodes ${sql}`)
       .all(...parameters)
       .map((row) => row.node_id);
+  }
+
+  /** How many nodes of these classes there are; the count stops at `atMost`. */
+  countNodes(assetClasses: readonly AssetClass[], atMost: number): number {
+    return this.#db
+      .prepareOnce<{ count: number }>(
+        `SELECT count(*) AS count FROM (SELECT 1 FROM graph_nodes WHERE asset_class IN ${LISTED} LIMIT ?)`,
+      )
+      .get(listText(assetClasses), atMost)!.count;
   }
 
   #filter(query: NodeQuery): { sql: string; parameters: SqlInput[] } {
@@ -216,6 +233,32 @@ export class SqliteGraphStore {
        ORDER BY created_at DESC`,
       { nodeId, status: options.status ?? "active" },
     );
+  }
+
+  /** All active edges of these relations, by their ids. It goes through every edge of the library. */
+  listActiveEnds(relations: readonly Relation[]): EdgeEndsRecord[] {
+    return this.#activeEnds(`relation IN ${LISTED} ORDER BY +edge_id`, listText(relations));
+  }
+
+  /** The active edges of one relation that start at a node. */
+  listActiveFrom(nodeId: string, relation: Relation): EdgeEndsRecord[] {
+    return this.#activeEnds("from_node_id = ? AND relation = ?", nodeId, relation);
+  }
+
+  /** The active edges that have both ends among these nodes. */
+  listActiveEndsAmong(nodeIds: readonly string[]): EdgeEndsRecord[] {
+    const ids = listText(nodeIds);
+    return this.#activeEnds(`from_node_id IN ${LISTED} AND +to_node_id IN ${LISTED}`, ids, ids);
+  }
+
+  #activeEnds(condition: string, ...parameters: SqlInput[]): EdgeEndsRecord[] {
+    return this.#db
+      .prepareOnce<EdgeEndsRecord>(
+        `SELECT edge_id AS edgeId, from_node_id AS fromNodeId, to_node_id AS toNodeId, relation, status,
+           call_policy AS callPolicy
+         FROM graph_edges WHERE status = 'active' AND ${condition}`,
+      )
+      .all(...parameters);
   }
 
   /** The newest version of a relation. The scope is the compact JSON of one in canonical order. */

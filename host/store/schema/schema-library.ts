@@ -87,7 +87,8 @@ CREATE TABLE IF NOT EXISTS semantic_embeddings (
   policy_version TEXT NOT NULL,
   text_hash TEXT NOT NULL,
   dimensions INTEGER NOT NULL CHECK (dimensions > 0),
-  vector_json TEXT NOT NULL CHECK (json_valid(vector_json)),
+  -- Float32, in the byte order of the machine.
+  vector BLOB NOT NULL,
   created_at TEXT NOT NULL
 ) STRICT;
 CREATE INDEX IF NOT EXISTS semantic_embeddings_content_idx ON semantic_embeddings (content_kind, content_id);

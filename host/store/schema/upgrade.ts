@@ -7,6 +7,10 @@ import { createSchema } from "./schema.ts";
  * creates what is missing. A table with columns that this program doesn't know stays as it is.
  */
 export function upgradeSchema(db: SqlDatabase): void {
+  // Vectors were once cached as JSON text; they are computed again when they are needed.
+  if (columnsOf(db, "semantic_embeddings").includes("vector_json")) {
+    db.exec("DROP TABLE semantic_embeddings");
+  }
   const outdated = outdatedTables(db);
   if (outdated.size === 0) {
     createSchema(db);

@@ -14,7 +14,7 @@ function embedding(cacheKey: string, contentId: string, vector = [0.5, -1]): Cac
     policyVersion: "1",
     textHash: "hash",
     dimensions: 2,
-    vector,
+    vector: Float32Array.from(vector),
     createdAt: "2026-01-01T00:00:00.000Z",
   };
 }
@@ -38,7 +38,7 @@ test("a damaged vector counts as missing", () => {
   const db = openTestDatabase();
   const embeddings = new SqliteEmbeddingStore(db);
   embeddings.putMany([embedding("short", "a"), embedding("text", "b"), embedding("whole", "c")]);
-  db.exec("UPDATE semantic_embeddings SET vector_json = '[1]' WHERE cache_key = 'short'");
-  db.exec(`UPDATE semantic_embeddings SET vector_json = '"no"' WHERE cache_key = 'text'`);
+  db.exec("UPDATE semantic_embeddings SET vector = x'0000803f' WHERE cache_key = 'short'");
+  db.exec("UPDATE semantic_embeddings SET vector = x'6e6f' WHERE cache_key = 'text'");
   expect([...embeddings.getMany(["short", "text", "whole"]).keys()]).toEqual(["whole"]);
 });

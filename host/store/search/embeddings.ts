@@ -1,6 +1,6 @@
 import { toJson } from "../sql/columns.ts";
 import type { SqlDatabase, SqlStatement } from "../sql/driver.ts";
-import { json, plain, recordTable } from "../sql/record-table.ts";
+import { plain, recordTable, type ColumnForm } from "../sql/record-table.ts";
 
 /** The vector of one node or event, kept so that the same text is never embedded twice. */
 export type CachedEmbedding = {
@@ -14,8 +14,17 @@ export type CachedEmbedding = {
   policyVersion: string;
   textHash: string;
   dimensions: number;
-  vector: number[];
+  vector: Float32Array;
   createdAt: string;
+};
+
+/** Bytes that make no whole number of floats are read as an empty vector. */
+const floats: ColumnForm<Float32Array> = {
+  read: (stored) =>
+    stored instanceof Uint8Array && stored.length % 4 === 0
+      ? new Float32Array(stored.slice().buffer)
+      : new Float32Array(),
+  write: (vector) => vector && new Uint8Array(vector.buffer, vector.byteOffset, vector.byteLength),
 };
 
 const EMBEDDINGS = recordTable<CachedEmbedding>("semantic_embeddings", "cacheKey", {
@@ -28,7 +37,7 @@ const EMBEDDINGS = recordTable<CachedEmbedding>("semantic_embeddings", "cacheKey
   policyVersion: plain,
   textHash: plain,
   dimensions: plain,
-  vector: json<number[]>([], "vector_json"),
+  vector: floats,
   createdAt: plain,
 });
 
@@ -46,13 +55,8 @@ export class SqliteEmbeddingStore {
 
   /** By cache key; a damaged vector counts as missing. */
   getMany(cacheKeys: readonly string[]): Map<string, CachedEmbedding> {
-    const records = this.#db
-      .prepare(
-        "SELECT * FROM semantic_embeddings WHERE cache_key IN (SELECT value FROM json_each(?))",
-      )
-      .all(toJson(cacheKeys))
-      .map(EMBEDDINGS.toRecord)
-      .filter(isWhole);
+    const condition = "WHERE cache_key IN (SELECT value FROM json_each(?))";
+    const records = EMBEDDINGS.select(this.#db, condition, toJson(cacheKeys)).filter(isWhole);
     return new Map(records.map((record) => [record.cacheKey, record]));
   }
 
@@ -63,7 +67,7 @@ export class SqliteEmbeddingStore {
     );
     const put = this.#db.prepare(
       `${EMBEDDINGS.insertSql} ON CONFLICT (cache_key) DO UPDATE SET
-         vector_json = excluded.vector_json, dimensions = excluded.dimensions,
+         vector = excluded.vector, dimensions = excluded.dimensions,
          created_at = excluded.created_at`,
     );
     this.#db.transaction(() => {
@@ -85,10 +89,7 @@ export class SqliteEmbeddingStore {
 }
 
 function isWhole({ vector, dimensions }: CachedEmbedding): boolean {
-  return (
-    Array.isArray(vector) &&
-    vector.length > 0 &&
-    vector.length === dimensions &&
-    vector.every(Number.isFinite)
-  );
+  let sum = 0;
+  for (let at = 0; at < vector.length; at++) sum += vector[at]!;
+  return vector.length > 0 && vector.length === dimensions && Number.isFinite(sum);
 }

@@ -1,6 +1,6 @@
 import { withMemoryTx, withWriteOrigin } from "#memory";
 import { nowIso, type SqliteStoreImpl } from "#store";
-import { topicGraph } from "../topic-graph.ts";
+import { completeDiscoveryAnswer, discardDiscoveryAnswer, recordAttention } from "#topics";
 import { USAGE_PREFIX } from "./presentation.ts";
 
 /** An agent's run has ended; what it answered, and what it had read for that. */
@@ -16,18 +16,17 @@ export type MemoryAnswerNotice = {
 };
 
 /** Draws from an answer what it says about the memories that were read for it. */
-export function recordMemoryAnswer(
+export async function recordMemoryAnswer(
   { store }: { store: SqliteStoreImpl },
   notice: MemoryAnswerNotice,
 ): Promise<void> {
   const { sessionId, runId, status, messageId, answerText } = notice;
-  return withWriteOrigin({ sessionId, runId }, async () => {
-    const topics = topicGraph();
+  withWriteOrigin({ sessionId, runId }, () => {
     if (status !== "completed" || !answerText || !messageId) {
-      await topics?.discardDiscoveryAnswer(store, { sessionId, runId });
+      discardDiscoveryAnswer(store, { sessionId, runId });
       return;
     }
-    await topics?.completeDiscoveryAnswer(store, {
+    completeDiscoveryAnswer(store, {
       sessionId,
       runId,
       messageId,
@@ -40,7 +39,7 @@ export function recordMemoryAnswer(
     if (nodeIds.length === 0) return;
     const eventKey = `answer:${sessionId}:${runId}`;
     const attention = { eventKey, nodeIds, kind: "research", occurredAt: nowIso() } as const;
-    await topics?.recordAttention(store, { ...attention, sessionId, runId });
+    recordAttention(store, { ...attention, sessionId, runId });
   });
 }
 

@@ -11,10 +11,10 @@ import {
 } from "#managing";
 import type { MemoryManagementAction } from "#memory-tools";
 import type { SqliteStoreImpl } from "#store";
+import { governReferenceEdge, removeDiscovery, setEntityFamily } from "#topics";
 import { markMemoryMaterial } from "../answers/presentation.ts";
 import type { MemoryToolContext } from "../context.ts";
 import { implement } from "../implementation.ts";
-import { requireTopicGraph } from "../topic-graph.ts";
 import { deletePreviewed, previewDeletion } from "./deletion.ts";
 import { eventPatchOf } from "./event-edit.ts";
 import { requireApproval, verifyManagementMessage, type VerifiedManagement } from "./intent.ts";
@@ -84,18 +84,18 @@ function perform(
       return manageTopic(store, action, management);
     case "reference": {
       const { edgeId, operation } = action;
-      return requireTopicGraph().governReferenceEdge(store, { ...by, edgeId, operation }).result;
+      return governReferenceEdge(store, { ...by, edgeId, operation }).result;
     }
     case "remove_discovery": {
       const { discoveryId } = action;
-      const discovery = requireTopicGraph().removeDiscovery(store, { ...by, discoveryId });
+      const discovery = removeDiscovery(store, { ...by, discoveryId });
       if (!discovery) throw new Error("发现关系不存在或已移除");
       return { discovery };
     }
     case "family": {
       const { nodeId, isFamily, evidenceIds } = action;
       const change = { ...management, nodeId, isFamily, evidenceIds };
-      return requireTopicGraph().setEntityFamily(store, change).result;
+      return setEntityFamily(store, change).result;
     }
     case "organize":
       return organizeGraph(context);

@@ -194,17 +194,3 @@ test("a signal rests on what the agent has read in this run", async () => {
   expect(signals).toMatchObject([{ directional: false }]);
   await expect(report(members, `我们照做了。${"细节".repeat(2000)}`)).rejects.toThrow("原话审计");
 });
-
-test("without topics their actions say so", async () => {
-  const store = openTestStore();
-  const actions = [
-    { type: "topic", nodeId: "n", operation: "dissolve" },
-    { type: "reference", edgeId: "e", operation: "flip" },
-    { type: "remove_discovery", discoveryId: "d" },
-    { type: "family", nodeId: "n", isFamily: true },
-    { type: "organize" },
-  ];
-  for (const action of actions) {
-    await expect(manage(by(store, "整理"), "整理", action)).rejects.toThrow("现在不可用");
-  }
-});

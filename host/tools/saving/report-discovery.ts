@@ -1,6 +1,6 @@
+import { stageDiscovery } from "#topics";
 import { ToolDeniedError } from "../denied.ts";
 import { implement } from "../implementation.ts";
-import { topicGraph } from "../topic-graph.ts";
 
 /** The relation is made, or dropped, when the answer is there. */
 export const reportMemoryDiscoveryImpl = implement("report_memory_discovery", (input, context) => {
@@ -11,5 +11,5 @@ export const reportMemoryDiscoveryImpl = implement("report_memory_discovery", (i
     throw new ToolDeniedError("report_memory_discovery", "authorization", message);
   }
   const answer = { sessionId: session.sessionId, runId };
-  return topicGraph()?.stageDiscovery(store, input, answer) ?? { staged: false };
+  return stageDiscovery(store, input, answer);
 });

@@ -1,0 +1,21 @@
+import { resolveEngine, type AgentEngine } from "#engine";
+import { setRunCompletedListener } from "#extraction";
+import { hasActiveJobs } from "#intake";
+import { setDeletedMembersReconciler } from "#managing";
+import type { SqliteStoreImpl } from "#store";
+import { reconcileDeletedMembers, reconcileWhenIdle, startGraphMaintenance } from "#topics";
+
+/** Makes the topics of every served library follow its new and its deleted records. */
+export function connectTopics(): void {
+  setRunCompletedListener((store, engine) => reconcileWhenIdle(store, engine, hasActiveJobs));
+  setDeletedMembersReconciler(reconcileDeletedMembers);
+}
+
+/** Keeps a library's topics current with the default model, also when no record comes; returns the way to stop. */
+export function startLocalGraphMaintenance(store: SqliteStoreImpl): () => void {
+  return startGraphMaintenance(store, { getEngine: defaultEngine });
+}
+
+async function defaultEngine(): Promise<AgentEngine | null> {
+  return (await resolveEngine().catch(() => null))?.engine ?? null;
+}

@@ -1,0 +1,53 @@
+import type { DiscoveryItem } from "#api";
+import { sha256, type SqliteStoreImpl } from "#store";
+import { isObject } from "#text";
+import { pairKeyOf } from "../reject-inference.ts";
+
+// Each of these prefixes ends in the digest of a pair of nodes; a staged key has that of its run before it.
+export const PREFIX = "graph-growth:discovery:";
+export const REJECTED = "graph-growth:rejected:";
+export const STAGED = "graph-growth:discovery-staged:";
+
+export type NodePair = { fromNodeId: string; toNodeId: string };
+
+/** What an agent proposes while it answers. */
+export type DiscoveryInput = NodePair & {
+  /** Ignored: a discovery only says that two memories are related. */
+  relation?: string;
+  reason: string;
+  confidence: number;
+  /** A passage that the answer will contain word for word. */
+  answerQuote: string;
+  fromEvidenceIds: string[];
+  toEvidenceIds: string[];
+  fromAnswerQuote?: string;
+  toAnswerQuote?: string;
+};
+
+/** The same for both directions of a pair. */
+export function digestOf({ fromNodeId, toNodeId }: NodePair): string {
+  return sha256(pairKeyOf(fromNodeId, toNodeId));
+}
+
+export function storedDiscovery(store: SqliteStoreImpl, digest: string): DiscoveryItem | null {
+  const record = store.settings.get(PREFIX + digest);
+  return isObject(record) ? (record as DiscoveryItem) : null;
+}
+
+/** The settings under a prefix that hold an object, by their keys. */
+export function entriesUnder<Entry>(store: SqliteStoreImpl, prefix: string): [string, Entry][] {
+  const entries = [...store.settings.withPrefix(prefix)];
+  return entries.filter(([, value]) => isObject(value)) as [string, Entry][];
+}
+
+/** Deletes every discovery, proposal and rejection that names one of these nodes. */
+export function forgetDiscoveriesOf(store: SqliteStoreImpl, nodeIds: ReadonlySet<string>): void {
+  type Entry = Partial<NodePair> & { input?: NodePair; pairKey?: string };
+  for (const prefix of [PREFIX, STAGED, REJECTED]) {
+    for (const [key, entry] of entriesUnder<Entry>(store, prefix)) {
+      const { fromNodeId = "", toNodeId = "" } = entry.input ?? entry;
+      const named = entry.pairKey?.split("|") ?? [fromNodeId, toNodeId];
+      if (named.some((nodeId) => nodeIds.has(nodeId))) store.settings.delete(key);
+    }
+  }
+}

@@ -1,0 +1,60 @@
+import type { AgentEngine } from "#engine";
+import type { SqliteStoreImpl } from "#store";
+import { previewSemanticHierarchy } from "../topics-thread.ts";
+import { reconcileHierarchyAfterIngest } from "./job.ts";
+import { isSemanticHierarchyRunning, workOf } from "./work.ts";
+
+export type MaintenanceOptions = {
+  /** Null while no model can be used. */
+  getEngine: () => Promise<AgentEngine | null>;
+  /** From the end of one look to the next; six hours. */
+  intervalMs?: number;
+  /** Until the first look; thirty seconds. */
+  initialDelayMs?: number;
+};
+
+/** The longest delay that a timer takes, in milliseconds. */
+const LONGEST = 2 ** 31 - 1;
+
+/**
+ * Looks now and then whether topics are due although no record has come: a group may have stayed together for
+ * long enough by now. It ends with the library, or with the returned function.
+ */
+export function startGraphMaintenance(
+  store: SqliteStoreImpl,
+  { getEngine, intervalMs = 6 * 3_600_000, initialDelayMs = 30_000 }: MaintenanceOptions,
+): () => void {
+  if (!isDelay(intervalMs, 1) || !isDelay(initialDelayMs, 0)) {
+    throw new RangeError("无效的图谱维护周期");
+  }
+  const stopping = new AbortController();
+  const { signal } = stopping;
+  const isFree = () =>
+    !signal.aborted && workOf(store).holds === 0 && !isSemanticHierarchyRunning(store);
+
+  async function look(): Promise<void> {
+    const engine = await getEngine();
+    if (!engine || !isFree()) return;
+    const { stale } = await previewSemanticHierarchy(store);
+    if (stale && isFree()) await reconcileHierarchyAfterIngest(store, { engine }, { signal });
+  }
+
+  async function tick(): Promise<void> {
+    // What fails now is tried again at the next look.
+    await look().catch(() => {});
+    if (!signal.aborted) timer = after(intervalMs);
+  }
+
+  const after = (ms: number) => setTimeout(() => void tick(), ms).unref();
+  let timer = after(initialDelayMs);
+  function stop(): void {
+    stopping.abort();
+    clearTimeout(timer);
+  }
+  store.onClose(stop);
+  return stop;
+}
+
+function isDelay(ms: number, least: number): boolean {
+  return ms >= least && ms <= LONGEST;
+}

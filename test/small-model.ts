@@ -24,20 +24,30 @@ const VOCABULARY_SIZE = 64;
 /** An address at which nobody answers. */
 const NOWHERE = "http://127.0.0.1:9";
 
+type ModelFiles = Record<"model.onnx" | "tokenizer.json" | "tokenizer_config.json", Uint8Array>;
+
 /** The files of a sentence model that knows a few words; any other word is the same to it. */
-export function smallModel(): Record<
-  "model.onnx" | "tokenizer.json" | "tokenizer_config.json",
-  Uint8Array
-> {
-  const words = ["<unk>", ...MEANINGS.flat()];
-  const vocabulary = Object.fromEntries([...MEANINGLESS, ...words].map((word, id) => [word, id]));
-  const table = new Float32Array(VOCABULARY_SIZE * EMBEDDING_DIMENSIONS);
-  for (const word of words) {
-    const axis = MEANINGS.findIndex((meaning) => meaning.includes(word)) + 1;
+export function smallModel(): ModelFiles {
+  const vectors = ["<unk>", ...MEANINGS.flat()].map((word, index) => {
+    const vector = new Float32Array(EMBEDDING_DIMENSIONS);
+    vector[MEANINGS.findIndex((meaning) => meaning.includes(word)) + 1] = 1;
     // Not quite the same, so that the word itself is nearer than another for it.
-    table[vocabulary[word]! * EMBEDDING_DIMENSIONS + axis] = 1;
-    table[vocabulary[word]! * EMBEDDING_DIMENSIONS + 100 + vocabulary[word]!] = 0.1;
-  }
+    vector[100 + MEANINGLESS.length + index] = 0.1;
+    return [word, vector] as const;
+  });
+  return wordModel(new Map(vectors));
+}
+
+/** The files of a sentence model that takes the mean of its words' vectors; "<unk>" stands for all others. */
+export function wordModel(
+  vectors: ReadonlyMap<string, Float32Array>,
+  normalizer: object = { type: "Lowercase" },
+): ModelFiles {
+  const words = [...MEANINGLESS, ...vectors.keys()];
+  const vocabulary = Object.fromEntries(words.map((word, id) => [word, id]));
+  const size = Math.max(words.length, VOCABULARY_SIZE);
+  const table = new Float32Array(size * EMBEDDING_DIMENSIONS);
+  for (const [word, vector] of vectors) table.set(vector, vocabulary[word]! * EMBEDDING_DIMENSIONS);
   return {
     "model.onnx": onnxModel({
       inputs: [{ name: "input_ids", type: "int64", shape: ["texts", "tokens"] }],
@@ -55,12 +65,12 @@ export function smallModel(): Record<
         {
           name: "table",
           type: "float",
-          shape: [VOCABULARY_SIZE, EMBEDDING_DIMENSIONS],
+          shape: [size, EMBEDDING_DIMENSIONS],
           data: table,
         },
       ],
     }),
-    "tokenizer.json": json(tokenizer(vocabulary)),
+    "tokenizer.json": json(tokenizer(vocabulary, normalizer)),
     "tokenizer_config.json": json({ pad_token: "<pad>", unk_token: "<unk>" }),
   };
 }
@@ -90,15 +100,14 @@ function filesOf(files: (readonly [string, Uint8Array])[], address: string): Mod
   }));
 }
 
-/** Puts the small model where a cache folder holds the real one. */
-export function putSmallModel(cacheDir: string): void {
+/** Puts a small model where a cache folder holds the real one. */
+export function putSmallModel(cacheDir: string, model = smallModel()): void {
   const folder = join(cacheDir, EMBEDDING_MODEL_REVISION);
   mkdirSync(folder, { recursive: true });
-  for (const [name, bytes] of Object.entries(smallModel()))
-    writeFileSync(join(folder, name), bytes);
+  for (const [name, bytes] of Object.entries(model)) writeFileSync(join(folder, name), bytes);
 }
 
-function tokenizer(vocabulary: Record<string, number>) {
+function tokenizer(vocabulary: Record<string, number>, normalizer: object) {
   const framed = [
     { SpecialToken: { id: "<s>", type_id: 0 } },
     { Sequence: { id: "A", type_id: 0 } },
@@ -115,7 +124,7 @@ function tokenizer(vocabulary: Record<string, number>) {
       rstrip: false,
       normalized: false,
     })),
-    normalizer: { type: "Lowercase" },
+    normalizer,
     pre_tokenizer: { type: "Whitespace" },
     post_processor: {
       type: "TemplateProcessing",

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openSample, type Sample } from "../sample/index.ts";
-import { LIFE } from "../samples/life/index.ts";
+import { LIFE, TOPICS } from "../samples/life/index.ts";
 import { tour } from "../tour/tour.ts";
 
 let sample: Sample;
@@ -22,15 +22,22 @@ test("all that is written beside the records has become active memories, over th
   expect(
     column("SELECT quote FROM memory_evidence WHERE kind = 'quote' AND match_status <> 'matched'"),
   ).toEqual([]);
-  expect(column("SELECT status FROM graph_edges WHERE relation <> 'alias_of'")).toEqual(
-    readings.flatMap(({ edges = [] }) => edges.map(() => "active")),
-  );
+  expect(
+    column(
+      "SELECT status FROM graph_edges WHERE relation NOT IN ('alias_of', 'member_of_cluster')",
+    ),
+  ).toEqual(readings.flatMap(({ edges = [] }) => edges.map(() => "active")));
   expect(column("SELECT title FROM memory_events")).toHaveLength(
     readings.flatMap(({ memory_events = [] }) => memory_events).length,
   );
   expect(column("SELECT DISTINCT substr(captured_at, 1, 4) FROM sources").length).toBeGreaterThan(
     2,
   );
+  expect(
+    column(
+      "SELECT name FROM graph_nodes WHERE asset_class = 'nav' AND lifecycle_status = 'active' ORDER BY name",
+    ),
+  ).toEqual(TOPICS.map(({ name }) => name));
   // A name that the user has explained is one person; one that nobody has is a question.
   expect(
     column("SELECT name FROM graph_nodes WHERE name IN ('陈默', 'Priya Nair') ORDER BY name"),

@@ -13,6 +13,11 @@ export { sampleModel } from "./model.ts";
 
 export type Sample = Awaited<ReturnType<typeof openSample>>;
 
+interface SampleOptions extends Omit<TestProgramOptions, "hasModel"> {
+  /** True: topics go on growing, and recall also goes by meaning, so its hits depend on how soon the model is up. */
+  hasSentenceModel?: boolean;
+}
+
 /** The search part of the workspace's address. */
 export type Address = Record<string, string | boolean | object>;
 
@@ -23,10 +28,13 @@ export type Address = Record<string, string | boolean | object>;
  *     await sample.show({ view: "relations", node: sample.node("陈默") });
  *     await sample.page.getByText("梅坞茶社").click();
  */
-export async function openSample(options: Omit<TestProgramOptions, "hasModel"> = {}) {
+export async function openSample({ hasSentenceModel, env, ...options }: SampleOptions = {}) {
   const library = await sampleLibrary();
   await using onFailure = new AsyncDisposableStack();
-  const { vendor, program } = onFailure.use(await sampleProgram(options));
+  const model = hasSentenceModel ? { STAND_IN_EMBEDDING: join(library, "model") } : undefined;
+  const { vendor, program } = onFailure.use(
+    await sampleProgram({ ...options, env: { ...model, ...env } }),
+  );
   const data = join(program.userData, "profiles/default/data");
   cpSync(join(library, "data"), data, { recursive: true });
   const page = await program.start();

@@ -1,15 +1,17 @@
 import { cpSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { dictionaryRoutes, ingestRoutes, sourceRoutes } from "#api";
+import { setTimeout as wait } from "node:timers/promises";
+import { dictionaryRoutes, graphRoutes, ingestRoutes, sourceRoutes } from "#api";
 import { replaceFile } from "#disk";
 import { daysBack, LIFE, pictureOf, type LifeRecord } from "../samples/life/index.ts";
 import { REMEMBER } from "./chatting.ts";
 import { sampleProgram } from "./program.ts";
+import { putLifeModel } from "./sentence-model.ts";
 import { userOf, type User } from "./user.ts";
 
 /**
  * Gives the real program every record of the life, each on its day, and leaves in `folder` the library
- * (`data`) and the ids of its records by their keys (`records.json`).
+ * (`data`), the sentence model (`model`) and the ids of its records by their keys (`records.json`).
  */
 export async function liveTheLife(folder: string): Promise<void> {
   mkdirSync(folder, { recursive: true });
@@ -21,7 +23,11 @@ export async function liveTheLife(folder: string): Promise<void> {
   };
   goTo(LIFE[0]!);
   const NODE_OPTIONS = `--import=${import.meta.resolve("./shifted-clock.ts")}`;
-  await using sample = await sampleProgram({ env: { NODE_OPTIONS, STAND_IN_CLOCK: clock } });
+  const model = join(folder, "model");
+  putLifeModel(model);
+  await using sample = await sampleProgram({
+    env: { NODE_OPTIONS, STAND_IN_CLOCK: clock, STAND_IN_EMBEDDING: model },
+  });
   const page = await sample.program.start();
   const user = await userOf(page);
 
@@ -36,6 +42,7 @@ export async function liveTheLife(folder: string): Promise<void> {
     }
     ids[record.key] = newest.sourceId;
     await explainWords(user, record);
+    await growTopics(user);
   }
   await sample.program.stop();
   cpSync(join(sample.program.userData, "profiles/default/data"), join(folder, "data"), {
@@ -66,5 +73,16 @@ async function explainWords(user: User, { confirms = {} }: LifeRecord): Promise<
       params: { entryId: card.entryId },
       body: { choice },
     });
+  }
+}
+
+/** Memories that are alike today become a topic when a later record finds them still together. */
+async function growTopics(user: User): Promise<void> {
+  for (;;) {
+    const { code, error } = (await user.ask(graphRoutes.link, { body: {} })).body;
+    if (!error) return;
+    // The program's own pass, which follows every record, came first.
+    if (code !== "graph_link_running") throw new Error(`The topics don't grow: ${error}`);
+    await wait(20);
   }
 }

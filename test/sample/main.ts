@@ -24,6 +24,7 @@ writeFileSync(drivable, '#!/bin/sh\nexec "$SAMPLE_BROWSER" --remote-debugging-po
 const screen = Object.entries(process.env).filter(([name]) => SCREEN.test(name));
 
 await using sample = await openSample({
+  hasSentenceModel: true,
   env: { ...Object.fromEntries(screen), KESTRILON_BROWSER: drivable, SAMPLE_BROWSER: browser },
 });
 console.log("The sample is open. Its copy of the library goes when the window is closed.");

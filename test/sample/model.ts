@@ -1,5 +1,5 @@
 import { readingModel, stageOf, windowOf } from "../reading-model.ts";
-import { LIFE, pictureOf, type LifeRecord } from "../samples/life/index.ts";
+import { LIFE, pictureOf, TOPICS, type LifeRecord } from "../samples/life/index.ts";
 import { result, type Answer, type VendorRequest } from "../stand-in-vendor.ts";
 import { chatAnswer } from "./chatting.ts";
 
@@ -20,6 +20,10 @@ export async function sampleModel(request: VendorRequest): Promise<Answer> {
   if (tools.some((tool) => tool.function.name === "recall")) return chatAnswer(request);
   const messages = JSON.stringify(request.body.messages);
   if (messages.includes('"image_url"')) return describePicture(messages);
+  const topic =
+    request.system.includes("主题名") &&
+    TOPICS.find(({ keyword }) => request.text.includes(keyword));
+  if (topic) return result({ name: topic.name, description: topic.description });
   return readLife(request) ?? readingModel(request);
 }
 

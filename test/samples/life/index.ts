@@ -22,3 +22,13 @@ export type RecordKey = (typeof RECORDS)[number]["key"];
 
 /** The oldest first. */
 export const LIFE: readonly LifeRecord[] = RECORDS.toSorted((a, b) => b.daysAgo - a.daysAgo);
+
+/** What the model calls the two topics; the memories of each hold its keyword. */
+export const TOPICS = [
+  {
+    keyword: "kiln",
+    name: "Firing the kiln",
+    description: "Loading, temperatures and what they do to a glaze.",
+  },
+  { keyword: "茶", name: "制茶与泡茶", description: "茶的采制、保存和冲泡，以及器物对茶的影响。" },
+];

@@ -1,13 +1,14 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { delimiter, join } from "node:path";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import type { ServerInfo } from "#api";
 import { replaceFile } from "#disk";
 import { HarnessClient } from "#window/lib";
 import { drivePage, testBrowser } from "./browser.ts";
 import type { StandInBackend } from "./stand-in-backend.ts";
+import { commandsOf, computerEnv, type CodingAgent } from "./computer.ts";
 import type { StandInVendor } from "./stand-in-vendor.ts";
 
 /** No machine is so busy that a step takes longer. */
@@ -22,6 +23,8 @@ export interface TestProgramOptions {
   hasKeychain?: boolean;
   /** The maker's backend; without it the program has none. */
   backend?: StandInBackend;
+  /** The coding agents that are installed; the vendor is their model. */
+  agents?: CodingAgent[];
   /** The user's own variables. */
   env?: Record<string, string>;
 }
@@ -43,7 +46,6 @@ export class TestProgram {
   readonly userData = mkdtempSync(join(tmpdir(), "kestrilon-program-"));
   /** The user's home folder, empty at first. */
   readonly home = mkdtempSync(join(tmpdir(), "kestrilon-home-"));
-  readonly #commands = join(this.home, ".bin");
   readonly #env: NodeJS.ProcessEnv;
   readonly #running = new Set<(signal: NodeJS.Signals) => Promise<number | null>>();
 
@@ -54,13 +56,12 @@ export class TestProgram {
       isNewUser = false,
       hasKeychain = true,
       backend,
+      agents,
       env,
     }: TestProgramOptions = {},
   ) {
     this.#env = {
-      // Built from nothing: the developer's own keys, shell, screen and programs have no say in a test.
-      HOME: this.home,
-      PATH: [this.#commands, "/usr/bin", "/bin"].join(delimiter),
+      ...computerEnv(this.home, vendor, agents),
       KESTRILON_EMBEDDING_HUB: "http://127.0.0.1:9",
       SHELL: "/bin/false",
       KESTRILON_BROWSER: testBrowser(),
@@ -83,8 +84,7 @@ export class TestProgram {
 
   /** Puts a shell script on the program's search path, in place of a program of the system. */
   lend(command: string, script: string): void {
-    mkdirSync(this.#commands, { recursive: true });
-    writeFileSync(join(this.#commands, command), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    writeFileSync(join(commandsOf(this.home), command), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   }
 
   /** Starts it once more; resolves to its exit code. */

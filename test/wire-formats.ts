@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { Piece } from "./stand-in-vendor.ts";
 
 /** How a vendor's streamed reply looks on the wire; one writer per reply. */
@@ -11,7 +12,7 @@ const OUTPUT_TOKENS = 20;
 
 const argumentsText = (args: unknown) => (typeof args === "string" ? args : JSON.stringify(args));
 
-export function openaiReply(model: string, inputTokens: number): ReplyWriter {
+function openaiReply(model: string, inputTokens: number): ReplyWriter {
   let calls = 0;
   let stop = "";
   const chunk = (delta: object, finish: string | null = null) =>
@@ -48,7 +49,7 @@ export function openaiReply(model: string, inputTokens: number): ReplyWriter {
 const event = (type: string, fields: object) =>
   `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`;
 
-export function anthropicReply(model: string, inputTokens: number): ReplyWriter {
+function anthropicReply(model: string, inputTokens: number): ReplyWriter {
   let blocks = 0;
   let calls = 0;
   let stop = "";
@@ -65,7 +66,7 @@ export function anthropicReply(model: string, inputTokens: number): ReplyWriter 
     begin() {
       const usage = { input_tokens: inputTokens, output_tokens: 1 };
       const message = {
-        id: "msg_1",
+        id: `msg_${randomUUID()}`,
         type: "message",
         role: "assistant",
         model,
@@ -103,4 +104,54 @@ export function anthropicReply(model: string, inputTokens: number): ReplyWriter 
       );
     },
   };
+}
+
+const messageItem = (id: string, content: object[]) => ({
+  item: { type: "message", role: "assistant", id, content },
+});
+
+/** OpenAI's Responses format. A call named "space/tool" is one of a tool in a namespace. */
+function responsesReply(_model: string, inputTokens: number): ReplyWriter {
+  const id = `resp_${randomUUID()}`;
+  let items = 0;
+  let said: { id: string; text: string } | null = null;
+  const endText = () => {
+    const done = said && messageItem(said.id, [{ type: "output_text", text: said.text }]);
+    said = null;
+    return done ? event("response.output_item.done", done) : "";
+  };
+
+  return {
+    begin: () => event("response.created", { response: { id } }),
+    piece(piece) {
+      if (typeof piece === "string") {
+        const isFirst = !said;
+        said ??= { id: `msg_${id}_${items++}`, text: "" };
+        said.text += piece;
+        return (
+          (isFirst ? event("response.output_item.added", messageItem(said.id, [])) : "") +
+          event("response.output_text.delta", { item_id: said.id, delta: piece })
+        );
+      }
+      if (!("call" in piece)) return "";
+      const [name, namespace] = piece.call.split("/").toReversed();
+      const called = { name, namespace, arguments: argumentsText(piece.args) };
+      const item = { type: "function_call", call_id: piece.id ?? `call_${items++}`, ...called };
+      return endText() + event("response.output_item.done", { item });
+    },
+    end() {
+      const usage = {
+        input_tokens: inputTokens,
+        output_tokens: OUTPUT_TOKENS,
+        total_tokens: inputTokens + OUTPUT_TOKENS,
+      };
+      return endText() + event("response.completed", { response: { id, usage } });
+    },
+  };
+}
+
+/** The format that is spoken at a path. */
+export function replyFormatAt(path: string): typeof openaiReply {
+  if (path.includes("/messages")) return anthropicReply;
+  return path.includes("/responses") ? responsesReply : openaiReply;
 }

@@ -1,6 +1,6 @@
 export { canonicalJson } from "./canonical-json.ts";
 export { decodeText } from "./decode-text.ts";
-export { isObject, parseObject } from "./json-object.ts";
+export { fieldsOf, isObject, listOf, parseObject, textOf } from "./json-object.ts";
 export { messageOf } from "./message-of.ts";
 export { normalizeForMatch, normalizeForMatch as normalizeName } from "./normal-form.ts";
 export { shorten, shortenTitle, sliceText } from "./shorten.ts";

@@ -11,3 +11,13 @@ export function parseObject(json: string): Record<string, unknown> | null {
     return null;
   }
 }
+
+// For reading JSON of which nothing is promised: a value of another kind counts as missing.
+
+export const fieldsOf = (value: unknown): Record<string, unknown> => (isObject(value) ? value : {});
+
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+/** An empty text counts as missing too. */
+export const textOf = (value: unknown): string | undefined =>
+  typeof value === "string" && value !== "" ? value : undefined;

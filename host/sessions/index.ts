@@ -12,6 +12,15 @@ export {
   type AttachmentUpload,
 } from "./attachments/attachment-store.ts";
 export { approvalActionText } from "./approval-texts.ts";
+export { OpenApprovals, toolActions, type ApprovalCard } from "./coding-agents/open-approvals.ts";
+export {
+  agentEnv,
+  detectAgent,
+  type CodingAgentOptions,
+  type CodingEngineOptions,
+} from "./coding-agents/options.ts";
+export { agentInstructions, agentText, type SaidMessage } from "./coding-agents/prompts.ts";
+export { settlesWithin } from "./coding-agents/settles-within.ts";
 export { createHarnessFetchHandler, type HarnessHandlerOptions } from "./endpoint/handler.ts";
 export { ProviderNotFoundError, refusal, RunStateError, SteerTurnEndedError } from "./errors.ts";
 export type {
@@ -27,12 +36,18 @@ export {
   type AgentDetection,
   type AgentProvider,
   type AppliesNextTurn,
+  type EngineRequest,
   type ProviderOpenContext,
   type ProviderSession,
   type RunRequest,
   type SessionSink,
 } from "./provider.ts";
-export { memoryRefsOf, memoryToolBaseName, readsMemory } from "./memory/memory-refs.ts";
+export {
+  memoryRefsOf,
+  memoryToolBaseName,
+  parseMemoryToolOutput,
+  readsMemory,
+} from "./memory/memory-refs.ts";
 export { childEnv, PARENT_SESSION_ENV_KEYS } from "./programs/child-environment.ts";
 export { detectCli, run, whichAll, type DetectOptions } from "./programs/detect-cli.ts";
 export { isCmdWrapper, launchOf, spawnCli, type LaunchForm } from "./programs/launch.ts";

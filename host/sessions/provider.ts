@@ -34,7 +34,14 @@ export interface AgentProvider {
   models(): Promise<ModelCatalog>;
   open(context: ProviderOpenContext): Promise<ProviderSession>;
   /** A one-shot engine for organising records, when the agent lends itself to it. */
-  engine?(options: { model: string; effort: string | null; cwd: string }): AgentEngine;
+  engine?(request: EngineRequest): AgentEngine;
+}
+
+export interface EngineRequest {
+  model: string;
+  effort: string | null;
+  /** The folder that the agent runs in; created when it is missing. */
+  cwd: string;
 }
 
 /** What an agent gets of the one session that it is opened for. */

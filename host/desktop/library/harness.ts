@@ -14,6 +14,7 @@ import {
   type SessionManager,
 } from "#sessions";
 import { recordMemoryAnswer, setSessionResolver } from "#tools";
+import { createCodingAgents } from "../coding-agents/providers.ts";
 import { attachmentText } from "./attachment-text.ts";
 import type { LibraryOptions } from "./library-options.ts";
 import { createModels } from "./models.ts";
@@ -31,6 +32,8 @@ export interface Harness {
 interface HarnessOptions extends LibraryOptions {
   /** The variables of the user's login shell. */
   env: Environment;
+  /** Where the coding agents reach the memory tools. */
+  mcpUrl: string;
   memory: ReturnType<typeof openLocalMemoryContext>;
 }
 
@@ -40,6 +43,8 @@ export async function createHarness(options: HarnessOptions): Promise<Harness> {
   for (const folder of [dirs.harness, dirs.workspace, scratchDir]) mkdirPrivate(folder);
 
   const models = createModels(options);
+  const codingAgents = createCodingAgents(options);
+  const engines = { runtime: models, codingAgents, cliCwd: join(scratchDir, "extract") };
   const storage = new SqliteSessionStorage(join(dirs.harness, "harness.db"));
   const attachments = new AttachmentStore(join(dirs.harness, "attachments"), {
     extractText: attachmentText,
@@ -53,7 +58,7 @@ export async function createHarness(options: HarnessOptions): Promise<Harness> {
   const manager = await createSessionManager({
     storage,
     attachments,
-    providers: [agent],
+    providers: [...codingAgents, agent],
     defaultCwd: (sessionId) => join(dirs.workspace, sessionId),
   });
   const handler = createHarnessFetchHandler({
@@ -77,7 +82,7 @@ export async function createHarness(options: HarnessOptions): Promise<Harness> {
   return {
     handler,
     manager,
-    pipelineEngine: (choice) => resolvePipelineEngine(models, choice),
+    pipelineEngine: (choice) => resolvePipelineEngine(engines, choice),
     async dispose() {
       for (const stop of unsubscribe) stop();
       manager.setMemoryAnswerObserver(null);

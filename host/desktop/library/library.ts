@@ -112,7 +112,8 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     if (!env || closed) return null;
     const memory = openLocalMemoryContext();
     search = startSearch(userData);
-    return createHarness({ ...options, token: server.token, env, memory });
+    const mcpUrl = `${server.origin}/mcp`;
+    return createHarness({ ...options, token: server.token, mcpUrl, env, memory });
   }
   const assembled = assemble().catch((error: unknown) => {
     failure = messageOf(error);

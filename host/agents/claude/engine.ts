@@ -1,0 +1,114 @@
+import type { Options, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk";
+import { mkdirPrivate } from "#disk";
+import {
+  abbreviate,
+  ModelOverflowError,
+  promptText,
+  toJsonSchema,
+  usageOf,
+  withCliSlot,
+  type AgentEngine,
+} from "#engine";
+import type { CodingEngineOptions } from "#sessions";
+import { imageBlock } from "./content.ts";
+import { effortOf } from "./modes.ts";
+import { ClaudeProcess, ExitError, withExecutable, type Content } from "./process.ts";
+import { failureDetail, inputTokensOf, isFailed } from "./results.ts";
+
+/** A structured answer takes two turns, and one more each time it doesn't fit the schema. */
+const MAX_TURNS = 6;
+
+const DEFAULT_SYSTEM = "你是 Kestrilon 的整理助手,只按要求输出,不使用任何工具。";
+
+interface Call {
+  system: string | undefined;
+  content: Content;
+  outputFormat?: Options["outputFormat"];
+  signal: AbortSignal | undefined;
+}
+
+/** Claude Code as the pipeline's model: one process for each call. */
+export function createClaudeEngine(options: CodingEngineOptions): AgentEngine {
+  let resolved: Promise<CodingEngineOptions> | undefined;
+  const ask = (call: Call) =>
+    withCliSlot(async () => askOnce(await (resolved ??= withExecutable(options)), call));
+
+  return {
+    config: { provider: "claude", model: options.model, vision: true },
+
+    async generateObject({ system, messages, schema, signal }) {
+      const outputFormat = { type: "json_schema", schema: toJsonSchema(schema) } as const;
+      const content = promptText(messages);
+      const { result, usage } = await ask({ system, content, outputFormat, signal });
+      const output = result.structured_output ?? null;
+      if (output === null) throw new Error("claude 没有给出结构化输出");
+      return { object: schema.parse(output), usage };
+    },
+
+    async describeImage({ image, mediaType, prompt, system, signal }) {
+      const picture = imageBlock(mediaType, Buffer.from(image).toString("base64"));
+      const content: Content = [picture, { type: "text", text: prompt }];
+      const { result, usage } = await ask({ system, content, signal });
+      return { text: result.result, usage };
+    },
+  };
+}
+
+async function askOnce(options: CodingEngineOptions, call: Call) {
+  const startedAt = Date.now();
+  const result = await resultOf(options, call);
+  if (result.subtype !== "success" || isFailed(result)) {
+    const detail = abbreviate(failureDetail(result) || result.subtype);
+    const text = `claude 抽取失败(${result.subtype}):${detail}`;
+    throw isCutOff(result) ? new ModelOverflowError("output_truncated", text) : new Error(text);
+  }
+  const { usage, total_cost_usd: cost } = result;
+  return { result, usage: usageOf(inputTokensOf(usage), usage.output_tokens, cost, startedAt) };
+}
+
+/** A cut-off call shows in the stop reason, a cut-off text in a field that the SDK's type doesn't name. */
+const isCutOff = (result: SDKResultMessage) =>
+  result.stop_reason === "max_tokens" ||
+  ("api_error" in result && result.api_error === "max_output_tokens");
+
+async function resultOf(options: CodingEngineOptions, call: Call): Promise<SDKResultMessage> {
+  const { system, content, outputFormat, signal } = call;
+  const requireWanted = () => {
+    if (signal?.aborted) throw new Error("已取消");
+  };
+  requireWanted();
+  mkdirPrivate(options.cwd);
+  const first = Promise.withResolvers<SDKResultMessage>();
+  const process = await ClaudeProcess.start(
+    options,
+    {
+      cwd: options.cwd,
+      model: options.model,
+      effort: effortOf(options.effort),
+      systemPrompt: system || DEFAULT_SYSTEM,
+      outputFormat,
+      maxTurns: MAX_TURNS,
+      persistSession: false,
+      // A record may be a stranger's text: it gets no tools, and "@path" in it must not attach a file.
+      tools: [],
+      settingSources: [],
+      strictMcpConfig: true,
+      verbatimPrompts: true,
+    },
+    (message) => message.type === "result" && first.resolve(message),
+  );
+  const cancel = () => process.kill();
+  signal?.addEventListener("abort", cancel);
+  try {
+    requireWanted();
+    process.send(content);
+    const outcome = await Promise.race([first.promise, process.ended]);
+    requireWanted();
+    if (outcome instanceof ExitError) throw new Error("claude 没有回结果就退出了");
+    if (outcome instanceof Error) throw outcome;
+    return outcome;
+  } finally {
+    signal?.removeEventListener("abort", cancel);
+    process.kill();
+  }
+}

@@ -1,0 +1,1 @@
+export { ClaudeProvider } from "./provider.ts";

@@ -1,0 +1,78 @@
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { delimiter, dirname, join } from "node:path";
+import type { StandInVendor } from "./stand-in-vendor.ts";
+
+export type CodingAgent = "claude" | "codex";
+
+const PACKAGES = join(import.meta.dirname, "../node_modules");
+
+/** The real programs, as the project's own packages bring them. */
+export const AGENT_PROGRAMS: Record<CodingAgent, string> = {
+  claude: join(
+    PACKAGES,
+    `@anthropic-ai/claude-agent-sdk-${process.platform}-${process.arch}/claude`,
+  ),
+  codex: join(PACKAGES, "@openai/codex/bin/codex.js"),
+};
+
+/** The folder in a test's home that comes first on its search path. */
+export const commandsOf = (home: string): string => join(home, ".bin");
+
+/**
+ * The variables of a user's computer, built from nothing: the developer's own keys, sign-ins and coding
+ * agents have no say in a test. The named agents are installed and signed in to the vendor.
+ */
+export function computerEnv(
+  home: string,
+  vendor: StandInVendor,
+  agents: readonly CodingAgent[] = [],
+): Record<string, string> {
+  const commands = commandsOf(home);
+  mkdirSync(commands, { recursive: true });
+  for (const agent of agents) symlinkSync(AGENT_PROGRAMS[agent], join(commands, agent));
+  const node = agents.includes("codex") ? [dirname(process.execPath)] : [];
+  const folders = [...node, "/usr/bin", "/bin"].map((folder) => withoutAgents(folder, home));
+  if (agents.includes("codex")) configureCodex(home, vendor);
+  return {
+    HOME: home,
+    PATH: [commands, ...folders].join(delimiter),
+    ...(agents.includes("claude") && {
+      ANTHROPIC_BASE_URL: vendor.origin,
+      ANTHROPIC_AUTH_TOKEN: "signed-in",
+      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
+      // Lets it start as root, as in a container.
+      IS_SANDBOX: "1",
+    }),
+  };
+}
+
+/** A folder of the system; where the developer has installed a coding agent in it, links to all the rest. */
+function withoutAgents(folder: string, home: string): string {
+  const agents = Object.keys(AGENT_PROGRAMS);
+  if (!agents.some((agent) => existsSync(join(folder, agent)))) return folder;
+  const links = join(home, ".system", folder);
+  mkdirSync(links, { recursive: true });
+  for (const name of readdirSync(folder)) {
+    if (!agents.includes(name)) symlinkSync(join(folder, name), join(links, name));
+  }
+  return links;
+}
+
+function configureCodex(home: string, vendor: StandInVendor): void {
+  mkdirSync(join(home, ".codex"));
+  const settings = `model = "stand-in"
+model_provider = "standin"
+[model_providers.standin]
+name = "Stand-in"
+base_url = "${vendor.baseUrl}"
+wire_api = "responses"
+request_max_retries = 0
+stream_max_retries = 0
+[analytics]
+enabled = false
+[features]
+plugins = false
+apps = false
+`;
+  writeFileSync(join(home, ".codex/config.toml"), settings);
+}

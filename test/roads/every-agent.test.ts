@@ -1,0 +1,135 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { sourceRoutes } from "#api";
+import {
+  call,
+  conversationOf,
+  heldReply,
+  memoryCall,
+  openAgentLibrary,
+  readingThrough,
+  type Agent,
+} from "../agent-library.ts";
+import { goOffline } from "../offline.ts";
+import type { Piece, VendorRequest } from "../stand-in-vendor.ts";
+
+goOffline();
+
+/** How each agent's model asks for a command that needs the user's leave. */
+const COMMANDS: Partial<Record<Agent, (command: string) => Piece>> = {
+  kestrilon: (command) =>
+    call("bash", { command, sandbox_permissions: "full-access", justification: "Needed." }),
+  claude: (command) => call("Bash", { command }),
+};
+
+const citing = (request: VendorRequest) =>
+  `Eighty\u2028degrees [[ev:${/ev_[\da-f-]{36}/.exec(conversationOf(request))?.[0]}]]`;
+
+describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
+  const command = COMMANDS[agent]!;
+
+  test("reads a record, answers from it, and changes a memory only with the user's leave", async () => {
+    await using library = await openAgentLibrary(agent);
+    const { vendor } = library;
+    vendor.otherwise = readingThrough(agent);
+    await library.jobEnd(await library.upload({ "tea.md": "Longjing wants water of 80 degrees." }));
+    expect((await library.ask(sourceRoutes.list)).body.items).toMatchObject([
+      { extractStatus: "done", assetCount: 1 },
+    ]);
+
+    const chat = await library.chat();
+    vendor.answer(memoryCall(agent, "recall", { query: "Longjing" }), citing);
+    await chat.send("How do I brew Longjing?");
+    if (agent !== "kestrilon") await chat.decide();
+    expect(await chat.end()).toMatchObject({ status: "completed" });
+    expect((await chat.said()).at(-1)).toMatch(/^Eighty\u2028degrees \[\[ev:ev_/);
+    expect((await chat.snapshot()).stats.outputTokens).toBe(40);
+
+    const nodeId = /node_[\da-f-]{36}/.exec(conversationOf(vendor.requests.at(-1)!))![0];
+    const wish = "Rename Longjing to Dragon Well";
+    const change = { nodeId, operation: "correct", patch: { name: "Dragon Well" }, reason: wish };
+    const other = await library.chat();
+    for (const behavior of ["deny", "allow"] as const) {
+      vendor.answer(memoryCall(agent, "update_asset", change), "So be it.");
+      await other.send(wish);
+      await other.decide({ behavior });
+      await other.end();
+      // The first chat has read that memory.
+      expect((await chat.snapshot()).run.memoryStale).toBe(behavior === "allow");
+    }
+    vendor.answer("Anew.");
+    await chat.say("And now?");
+    expect(conversationOf(vendor.requests.at(-1)!)).not.toContain("80 degrees");
+  });
+
+  test("is steered, stopped and queued for, and goes on after a restart", async () => {
+    await using library = await openAgentLibrary(agent);
+    const { vendor } = library;
+    const chat = await library.chat();
+
+    const first = heldReply("One");
+    vendor.answer(first.script, "Two", "Three");
+    const { runId } = await chat.send("Count");
+    await expect.poll(chat.said).toContain("One");
+    await chat.steer("Go on");
+    await library.rpc("run/followup", { sessionId: chat.sessionId, text: "Further" });
+    first.release();
+    await chat.end();
+    expect(await chat.said()).toEqual(["Count", "One", "+Go on", "Two", "Further", "Three"]);
+    expect((await chat.items("assistant"))[1]!.runId).toBe(runId);
+
+    vendor.answer(heldReply("Fo").script);
+    await chat.send("Once more");
+    await expect.poll(chat.said).toContain("Fo");
+    await chat.stop();
+    await library.settled();
+    expect(await chat.end()).toMatchObject({ status: "interrupted" });
+    expect((await chat.said()).slice(6)).toEqual(["Once more", "Fo"]);
+
+    await library.restart(() => expect(library.children()).toEqual([]));
+    const before = (await chat.snapshot()).stats;
+    vendor.answer("Five");
+    expect(await chat.say("Where were we?")).toMatchObject({ status: "completed" });
+    const last = vendor.requests.at(-1)!;
+    expect(conversationOf(last)).toMatch(/Count.*Go on.*Three.*Where were we/);
+    expect((await chat.snapshot()).stats).toMatchObject({
+      inputTokens: before.inputTokens + last.inputTokens,
+      outputTokens: before.outputTokens + 20,
+    });
+  });
+
+  test("runs a command only when it is allowed, and no further after Stop", async () => {
+    await using library = await openAgentLibrary(agent);
+    const { vendor } = library;
+    const chat = await library.chat();
+    const exists = (name: string) => existsSync(join(chat.cwd, name));
+
+    vendor.answer(command("touch refused"), command("touch allowed"), "Done.");
+    await chat.send("Make files");
+    await chat.decide({ behavior: "deny" });
+    await chat.decide();
+    await chat.end();
+    expect([exists("refused"), exists("allowed")]).toEqual([false, true]);
+    expect(await chat.items("tool")).toMatchObject([{ isError: true }, { isError: false }]);
+
+    vendor.answer(command("touch begun; sleep 600; touch late"), "Changed course.");
+    await chat.send("Take your time");
+    await chat.decide();
+    await expect.poll(() => exists("begun")).toBe(true);
+    const asked = vendor.requests.length;
+    await chat.steer("Better not");
+    await chat.stop();
+    expect(await chat.end()).toMatchObject({ status: "completed" });
+    expect((await chat.said()).slice(-2)).toEqual(["Better not", "Changed course."]);
+    expect(vendor.requests).toHaveLength(asked + 1);
+    expect(conversationOf(vendor.requests.at(-1)!).match(/Better not/g)).toHaveLength(1);
+    await expect.poll(() => library.children().join()).not.toContain("sleep 600");
+
+    vendor.answer(heldReply("Going").script);
+    await chat.send("One last thing");
+    await expect.poll(chat.said).toContain("Going");
+    await library.rpc("session/delete", { sessionId: chat.sessionId });
+    await expect.poll(library.children).toEqual([]);
+  });
+});

@@ -111,6 +111,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     shellEnv: shown.promise.then(() => loginShellEnv()),
     fetch,
     backend,
+    cliHome: developerSetting("CLI_HOME"),
     defaultDataDir: developerSetting("DATA_DIR"),
   };
   const libraries = desktop.createLibraries(program);

@@ -40,8 +40,7 @@ export function enqueueRunNow(
     const runs = store.runs.listRunsBySource(sourceId);
     const live = runs.find(({ status }) => status === "queued" || status === "running");
     if (live) return live;
-    // The new run reads all that these were waiting to read.
-    for (const { runId, status } of runs) if (status === "waiting") cancelRun(store, runId);
+    cancelWaitingRuns(store, sourceId);
     if (waitReason && source.chunkCount > 0) announceParkedText(store, sourceId);
 
     return createRun(store, {
@@ -53,6 +52,12 @@ export function enqueueRunNow(
       initialStatus: waitReason ? "waiting" : "queued",
     });
   });
+}
+
+/** For a record that gets a new run, which reads all that these were waiting to read. */
+export function cancelWaitingRuns(store: SqliteStoreImpl, sourceId: string): void {
+  for (const { runId, status } of store.runs.listRunsBySource(sourceId))
+    if (status === "waiting") cancelRun(store, runId);
 }
 
 function paramsOf(request: RunRequest, waitReason: "no_model" | null): RunParams {

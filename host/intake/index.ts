@@ -31,3 +31,5 @@ export { runEntry, type EntryOutcome } from "./run-entry.ts";
 export { dropUnusedOriginals } from "./staged-originals.ts";
 export { stageFiles, type StagedItem, type StagedUploadDoc, type Staging } from "./stage-files.ts";
 export { summaryLine, type JobCounts } from "./summary-line.ts";
+export { importCliSession, type ImportedSession } from "./cli-sessions/import-session.ts";
+export { scanProgress, startScan } from "./cli-sessions/scan.ts";

@@ -5,6 +5,7 @@ import {
   conversationBody,
   conversationHeader,
   createSource,
+  joinTurns,
   persistChunks,
   sessionOf,
   USER_SPEAKER,
@@ -12,7 +13,7 @@ import {
   type SessionCursor,
 } from "#records";
 import { newId, nowIso, type SourceRecord, type SqliteStoreImpl } from "#store";
-import { enqueueRun } from "./enqueue-run.ts";
+import { cancelWaitingRuns, enqueueRun } from "./enqueue-run.ts";
 import type { IngestQueueEntry } from "./queue-entry.ts";
 
 /** A whole conversation as it stands now. */
@@ -23,6 +24,7 @@ export type SessionToSave = {
   title: string;
   /** In milliseconds, as the turns' times are. */
   startedAt: number | null;
+  /** Of a coding agent's session its single lines, which are joined into turns once the new ones are known. */
   turns: readonly SessionTurn[];
   assistantSpeaker: string;
   originSessionId?: string | undefined;
@@ -68,10 +70,13 @@ async function prepare(store: SqliteStoreImpl, session: SessionToSave): Promise<
   if (status === "queued" || status === "running") throw new SessionExtractingError(status);
 
   const known = existing && sessionOf(existing);
-  const turns = turnsAfter(known, session.turns);
+  const said = turnsAfter(known, session.turns);
+  const turns = session.kind === "cli-session" ? joinTurns(said, PORTION_CHARS) : said;
   if (turns.length === 0 && !known?.pending) return { source: existing, entry: null, newTurns: 0 };
 
   const sourceId = existing?.sourceId ?? createRecord(store, session);
+  // Resumed while the turns are stored, an old run would read a part and move the cursor past all.
+  cancelWaitingRuns(store, sourceId);
   if (existing) followTitle(store, existing, title);
   const cursor = known?.pending?.cursor ?? existing?.chunkCount ?? 0;
   const { lastItemId = null, lastTs = 0 } = known ?? {};

@@ -93,3 +93,16 @@ export {
   type TranscriptionState,
   type TranscriptionStatus,
 } from "./conversations/transcription.ts";
+export { readCodexTitles, type CodexTitles } from "./cli-sessions/codex.ts";
+export {
+  defaultCliRoots,
+  listCliSessionFiles,
+  parseCliSessionFile,
+  type CliRoots,
+} from "./cli-sessions/session-files.ts";
+export {
+  CLI_ASSISTANT_SPEAKER,
+  cliSessionFilename,
+  type CliSession,
+} from "./cli-sessions/session.ts";
+export { joinTurns } from "./conversations/join-turns.ts";

@@ -4,6 +4,7 @@ import { messages } from "#language";
 import { requireAuth, type RequestState } from "./authentication.ts";
 import { errorAnswer, errorResponse, routeNotFound } from "./http-error.ts";
 import { routeMessages } from "./messages.ts";
+import { cliSessionsApp } from "./routes/cli-sessions.ts";
 import { correctionsApp } from "./routes/corrections.ts";
 import { deletionApp } from "./routes/deletion.ts";
 import { dictionaryApp } from "./routes/dictionary.ts";
@@ -25,6 +26,7 @@ import { wipeApp } from "./routes/wipe.ts";
 const groups = [
   ingestApp,
   ingestSessionApp,
+  cliSessionsApp,
   uploadApp,
   retryApp,
   recordsApp,

@@ -25,6 +25,8 @@ export interface ProgramRun {
   external?: ExternalAccess;
   /** Where a development run keeps the default profile's memory, in place of its usual folder. */
   defaultDataDir?: string | undefined;
+  /** A developer's folder in place of the home folder, for the coding agents' session files. */
+  cliHome?: string | undefined;
 }
 
 export interface LibraryOptions extends ProgramRun {

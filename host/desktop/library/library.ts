@@ -89,7 +89,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     onCall: (call) => resumeWaiting?.onRpc(call),
   });
   const cache = process.env["KESTRILON_EMBEDDING_CACHE_DIR"] || embeddingCache(userData);
-  const env = { KESTRILON_EMBEDDING_CACHE_DIR: cache };
+  const env = { KESTRILON_EMBEDDING_CACHE_DIR: cache, KESTRILON_CLI_HOME: options.cliHome ?? "" };
   const mounts = [mount, ...(options.mounts ?? [])];
   const service = await options.external?.service();
   const profileName = (id: string) =>

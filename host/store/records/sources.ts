@@ -164,6 +164,18 @@ export class SqliteSourceStore {
     return source ?? null;
   }
 
+  /** For each of these file names that a source has, the id of the oldest such source. */
+  idsByFilename(mediaType: MediaType, filenames: readonly string[]): Map<string, string> {
+    const rows = this.#db
+      .prepareOnce<{ original_filename: string; source_id: string }>(
+        `SELECT original_filename, source_id FROM sources INDEXED BY sources_filename_idx
+         WHERE original_filename IN (SELECT value FROM json_each(?)) AND media_type = ?
+         ORDER BY created_at DESC`,
+      )
+      .all(JSON.stringify(filenames), mediaType);
+    return new Map(rows.map((row) => [row.original_filename, row.source_id]));
+  }
+
   /** The sources saved from one conversation. */
   listIdsBySession(sessionId: string): string[] {
     return this.#db

@@ -1,0 +1,74 @@
+// What the session files of both coding agents come to.
+import type { CliSessionKind, SessionTurn } from "#api";
+import { isObject, shorten } from "#text";
+import { joinTurns } from "../conversations/join-turns.ts";
+
+export type CliSession = {
+  kind: CliSessionKind;
+  id: string;
+  cwd: string | null;
+  /** In milliseconds; null when the file doesn't tell. */
+  startedAt: number | null;
+  lastAt: number | null;
+  /** Empty when the user said nothing. */
+  title: string;
+  /** What was typed and answered, one entry for each line of the file. An answer often takes several. */
+  lines: SessionTurn[];
+};
+
+export const CLI_ASSISTANT_SPEAKER: Record<CliSessionKind, string> = {
+  "claude-code": "Claude Code",
+  codex: "Codex",
+};
+
+/** The file name by which a session's record is found again. */
+export const cliSessionFilename = ({ kind, id }: Pick<CliSession, "kind" | "id">) =>
+  `${kind}:${id}`;
+
+export const textOf = (value: unknown): string | null =>
+  (typeof value === "string" && value.trim()) || null;
+
+export const timeOf = (value: unknown): number => Date.parse(textOf(value) ?? "") || 0;
+
+/** The texts of a message's blocks of the given types. */
+export function blockTexts(content: unknown, ...types: unknown[]): string[] {
+  const blocks = Array.isArray(content) ? content.filter(isObject) : [];
+  return blocks.flatMap(({ type, text }) => (types.includes(type) && textOf(text)) || []);
+}
+
+const [REMINDER, REMINDER_END] = ["<system-reminder>", "</system-reminder>"];
+
+function withoutReminders(text: string): string {
+  let kept = "";
+  let done = 0;
+  for (;;) {
+    const start = text.indexOf(REMINDER, done);
+    const end = start < 0 ? -1 : text.indexOf(REMINDER_END, start);
+    if (end < 0) return kept + text.slice(done);
+    kept += text.slice(done, start);
+    done = end + REMINDER_END.length;
+  }
+}
+
+/** How the texts begin that the agents put into the user's mouth. */
+const INJECTED = /^(?:<[a-z][\w-]*(?:\s[^>]*)?>|# AGENTS\.md instructions|\[Request interrupted)/i;
+
+/** What was really said in a message; empty when it holds nothing of that kind. */
+export function saidIn(role: SessionTurn["role"], text: string): string {
+  if (role === "assistant") return text.trim();
+  const typed = withoutReminders(text).trim();
+  return INJECTED.test(typed) ? "" : typed;
+}
+
+const TITLE_LENGTH = 60;
+
+/** Times and title as the lines tell them; null for a file in which nobody says anything. */
+export function describeLines(
+  lines: SessionTurn[],
+): Pick<CliSession, "startedAt" | "lastAt" | "title" | "lines"> | null {
+  const turns = joinTurns(lines);
+  if (turns.length === 0) return null;
+  const [firstLine = ""] = turns.find(({ role }) => role === "user")?.text.split("\n", 1) ?? [];
+  const title = shorten(firstLine.trim(), TITLE_LENGTH, "…");
+  return { startedAt: turns[0]!.ts || null, lastAt: turns.at(-1)!.ts || null, title, lines };
+}

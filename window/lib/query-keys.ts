@@ -7,6 +7,8 @@ const ofSource = (sourceId?: string) => (sourceId === undefined ? [] : ["source"
 export const queryKeys = {
   health: ["health"],
 
+  externalTools: () => ["external-tools"],
+
   plovikStatus: () => ["plovik", "status"],
   plovikMeetings: () => ["plovik", "meetings"],
   plovikMeeting: (sourceId: string) => ["plovik", "meeting", sourceId],

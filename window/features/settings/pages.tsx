@@ -1,9 +1,11 @@
-import { BookText, Download, LayoutGrid, Mail, type LucideIcon } from "lucide-react";
+import { BookText, Download, Import, LayoutGrid, Mail, Terminal, type LucideIcon } from "lucide-react";
 import type { ComponentType } from "react";
 import { ModelAccessSettings } from "#window/models";
 import { ContactPage } from "./contact-page.tsx";
 import { DictionaryPage, PendingWordsBadge } from "./dictionary/dictionary-page.tsx";
 import { ExportPage } from "./export/export-page.tsx";
+import { ExternalToolsPage } from "./external-tools/external-tools-page.tsx";
+import { ImportPage } from "./import/import-page.tsx";
 import { OverviewPage } from "./overview/overview-page.tsx";
 
 /** A page's key; its title is the text `settings:shell.title` of that key. */
@@ -59,5 +61,7 @@ export const PAGES: readonly Page[] = [
   { view: "models-add", Content: ModelAccess },
   { view: "dictionary", Content: DictionaryPage, Icon: BookText, Badge: PendingWordsBadge },
   { view: "export", Content: ExportPage, Icon: Download },
+  { view: "import", Content: ImportPage, Icon: Import },
+  { view: "external-tools", Content: ExternalToolsPage, Icon: Terminal },
   { view: "contact", Content: ContactPage, Icon: Mail },
 ];

@@ -8,6 +8,7 @@ import {
   wipeAllMemory,
 } from "#window/lib";
 import { prompt, toast, useChange } from "#window/ui";
+import { stopImportsForErase } from "./import/cli-import.ts";
 import { wipeWordMatches } from "./wipe-word.ts";
 
 export interface Erase {
@@ -66,6 +67,7 @@ export function useErase(listeners: EraseListeners): Erase {
 
   const wipe = useChange(
     async () => {
+      stopImportsForErase();
       const counts = await wipeAllMemory();
       forget();
       latest.current.onClose();

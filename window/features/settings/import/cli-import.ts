@@ -15,11 +15,22 @@ export interface ImportTally {
   marks: ImportMarks;
 }
 
-/** Imports sessions batch by batch. A failed batch counts as refused; one that is stopped doesn't count. */
+/** Counts the erasures of this window; an import that began before one must not fill the library again. */
+let erasures = 0;
+
+export function stopImportsForErase(): void {
+  erasures++;
+}
+
+/**
+ * Imports sessions batch by batch, as long as the library that it began in `isOpen`. A failed batch counts
+ * as refused; one that is stopped doesn't count.
+ */
 export async function runCliImport(
   items: readonly CliImportItem[],
   onProgress: (tally: ImportTally) => void,
   signal: AbortSignal,
+  isOpen: () => Promise<boolean>,
 ): Promise<ImportTally> {
   let tally: ImportTally = {
     imported: 0,
@@ -29,7 +40,10 @@ export async function runCliImport(
     total: items.length,
     marks: new Map(),
   };
-  while (tally.done < tally.total && !signal.aborted) {
+  const begunAfter = erasures;
+  const mayGoOn = async () =>
+    (await isOpen().catch(() => false)) && erasures === begunAfter && !signal.aborted;
+  while (tally.done < tally.total && (await mayGoOn())) {
     const batch = items.slice(tally.done, tally.done + BATCH);
     const answer = await api(routes.cliSessions.import, { body: { items: batch }, signal }).catch(
       () => null,

@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CliImportItem, CliProject, CliScanProgress } from "#api";
 import { initLocale, queryClient, resetLibraryQueries, setServerInfo } from "#window/lib";
-import { runCliImport } from "./cli-import.ts";
+import { runCliImport, stopImportsForErase } from "./cli-import.ts";
 import { preferredKind, visibleSessions } from "./scan-rules.ts";
 import { useCliScan } from "./use-cli-scan.ts";
 
@@ -26,19 +26,29 @@ const items = Array.from({ length: 45 }, (_, at): CliImportItem => ({
 test.each([
   ["goes well", "", [20, 40, 45], { imported: 45, rejected: 0, done: 45 }, 45],
   ["fails", "fail", [20, 40, 45], { imported: 25, rejected: 20, done: 45 }, 25],
+  ["meets an erase", "erase", [20, 40], { imported: 40, done: 40 }, 40],
+  ["meets a change of profile", "switch", [20, 40], { imported: 40, done: 40 }, 40],
   ["is stopped", "stop", [20], { imported: 20, rejected: 0, done: 20 }, 20],
 ])("45 sessions, of which the second batch %s", async (_, mishap, steps, counts, marked) => {
   const stop = new AbortController();
+  let isOpen = true;
   vi.stubGlobal("fetch", async (_: string, { body }: { body: string }) => {
     const batch = (JSON.parse(body) as { items: CliImportItem[] }).items;
     const isSecond = batch[0]!.path === "/20";
     if (isSecond && mishap === "stop") stop.abort();
-    if (isSecond && mishap) throw new TypeError("Failed to fetch");
+    if (isSecond && mishap === "erase") stopImportsForErase();
+    if (isSecond && mishap === "switch") isOpen = false;
+    if (isSecond && ["stop", "fail"].includes(mishap)) throw new TypeError("Failed to fetch");
     const accepted = batch.map(({ path }) => ({ filename: path, sourceId: `record${path}` }));
     return Response.json({ accepted, duplicates: [], rejected: [] });
   });
   const told: number[] = [];
-  const tally = await runCliImport(items, ({ done }) => told.push(done), stop.signal);
+  const tally = await runCliImport(
+    items,
+    ({ done }) => told.push(done),
+    stop.signal,
+    async () => isOpen,
+  );
   expect([told, tally, tally.marks.size]).toMatchObject([steps, counts, marked]);
 });
 

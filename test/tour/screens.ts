@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Address, Sample } from "../sample/index.ts";
+import { claudeLine, writeLines } from "../samples/cli-sessions.ts";
 
 /** Leads to a screen; `t` gives a text of the catalogue in the language of the moment. */
 export type Way = (sample: Sample, t: (key: string) => string) => Promise<unknown>;
@@ -110,6 +111,19 @@ export const SCREENS: Record<string, Way> = {
     "common:edit",
   ),
   "settings-export": at({}, SETTINGS, "settings:shell.title.export"),
+  async "settings-import"(sample, t) {
+    for (const [index, text] of [
+      "Why does the glaze crawl at cone 10?",
+      "帮我算一下窑炉的升温曲线",
+    ].entries())
+      writeLines(sample.program.home, `.claude/projects/kiln/${index}.jsonl`, [
+        claudeLine(0, "user", text, { timestamp: new Date(), cwd: "/home/lin/code/studio/kiln" }),
+      ]);
+    await sample.page.evaluate(`localStorage.setItem("kestrilon.cliImport.consent", "1")`);
+    await at({}, SETTINGS, "settings:shell.title.import")(sample, t);
+    await sample.page.getByRole("checkbox").last().click();
+  },
+  "settings-external": at({}, SETTINGS, "settings:shell.title.external-tools"),
   "settings-contact": at({}, SETTINGS, "settings:shell.title.contact"),
   "settings-erase": at({}, SETTINGS, "settings:shell.wipe"),
 };

@@ -1,4 +1,12 @@
-import { BookText, Download, Import, LayoutGrid, Mail, Terminal, type LucideIcon } from "lucide-react";
+import {
+  BookText,
+  Download,
+  Import,
+  LayoutGrid,
+  Mail,
+  Terminal,
+  type LucideIcon,
+} from "lucide-react";
 import type { ComponentType } from "react";
 import { ModelAccessSettings } from "#window/models";
 import { ContactPage } from "./contact-page.tsx";

@@ -116,7 +116,8 @@ function addNode(
     nodeId,
     assetClass: isEntity ? "entity" : "knowledge",
     kind: isEntity ? random.pick(["person", "org", "project", "concept"]) : "claim",
-    name: words.text(isEntity ? 2 : 10),
+    // A person is a new entity in every record: some names stand thousands of times.
+    name: isEntity && random.next() < 0.5 ? words.chinese(1) : words.text(isEntity ? 2 : 10),
     description: words.text(20),
     createdAt: at,
     updatedAt: at,

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { EdgeStatus, Relation, Scope, VerificationStatus } from "#vocabulary";
+import { AssetClass, EdgeStatus, Relation, Scope, VerificationStatus } from "#vocabulary";
 import { ClaimItem, EvidenceItem, InferenceInfo } from "./claims.ts";
 import { GraphEdge, GraphNode } from "./graph-items.ts";
 
@@ -15,6 +15,7 @@ export const ClusterPlace = z.object({
 const Neighbor = z.object({
   nodeId: z.string(),
   name: z.string(),
+  assetClass: z.enum(AssetClass),
   relation: z.enum(Relation),
   direction: z.enum(["out", "in"]),
   edgeId: z.string().default(""),

@@ -7,6 +7,7 @@ export {
   type ReclassifyInput,
 } from "./corrections/reclassify.ts";
 export { restrictEvent, updateEvent, type EventEdit, type EventPatch } from "./edit-event.ts";
+export { editedDate } from "./edited-date.ts";
 export {
   attitudeKey,
   recordAttitude,

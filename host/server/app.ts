@@ -10,6 +10,8 @@ import { deletionApp } from "./routes/deletion.ts";
 import { dictionaryApp } from "./routes/dictionary.ts";
 import { exportApp } from "./routes/export.ts";
 import { graphLinkApp } from "./routes/graph-link.ts";
+import { graphApp } from "./routes/graph.ts";
+import { graphGrowthApp } from "./routes/growth.ts";
 import { healthApp } from "./routes/health.ts";
 import { ingestApp } from "./routes/ingest.ts";
 import { libraryApp } from "./routes/library.ts";
@@ -18,8 +20,10 @@ import { memoryApp } from "./routes/memory.ts";
 import { originalsApp } from "./routes/originals.ts";
 import { recordsApp } from "./routes/records.ts";
 import { retryApp } from "./routes/retry.ts";
+import { reviewsApp } from "./routes/reviews.ts";
 import { runsApp } from "./routes/runs.ts";
 import { ingestSessionApp } from "./routes/session-ingest.ts";
+import { timelineApp } from "./routes/timeline.ts";
 import { uploadApp } from "./routes/upload.ts";
 import { wipeApp } from "./routes/wipe.ts";
 
@@ -35,6 +39,10 @@ const groups = [
   wipeApp,
   runsApp,
   correctionsApp,
+  graphApp,
+  graphGrowthApp,
+  reviewsApp,
+  timelineApp,
   memoryApp,
   libraryApp,
   dictionaryApp,

@@ -59,8 +59,6 @@ export const routeMessages = defineMessages(
     deleteCountMismatch: (n: number) => `批量删除 ${n} 条需要回传精确条数确认`,
     redactEmpty: "抹除区间为空",
     dictionaryTargetRequired: "请填写这个词指的是什么",
-    aroundYear: (year: number) => `${year} 年前后`,
-    uncategorized: "未归类",
   },
   {
     notFound: "Not found",
@@ -122,7 +120,5 @@ export const routeMessages = defineMessages(
     deleteCountMismatch: (n) => `Deleting ${n} records requires confirming the exact count`,
     redactEmpty: "Nothing selected to redact",
     dictionaryTargetRequired: "Enter what this term refers to",
-    aroundYear: (year) => `Around ${year}`,
-    uncategorized: "Uncategorized",
   },
 );

@@ -43,7 +43,7 @@ export type {
   MemoryEventInput,
   MemoryEventRecord,
 } from "./memories/memory-event-records.ts";
-export type { TimelineQuery } from "./memories/memory-events.ts";
+export type { EventOutline, TimelineQuery } from "./memories/memory-events.ts";
 export type { MergeCandidate } from "./memories/merges.ts";
 export { nameShingles } from "./memories/names.ts";
 export {

@@ -18,3 +18,6 @@ export { recordProgress } from "./record-progress.ts";
 export { displayTitle } from "./record-title.ts";
 export { runItem } from "./run-item.ts";
 export { toTimelineItem } from "./timeline-item.ts";
+export { canApplyToSource, openQuestion, type OpenQuestion } from "./graph/reviews.ts";
+export { visibleNode } from "./graph/shown.ts";
+export { graphThread, timelineThread } from "./threads.ts";

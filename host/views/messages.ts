@@ -3,6 +3,10 @@ import { defineMessages, plural } from "#language";
 /** The words of what the window reads that come from neither the user nor a model. */
 export const viewMessages = defineMessages(
   {
+    /** The user, among the people of the graph. */
+    self: "我",
+    aroundYear: (year: string) => `${year} 年前后`,
+    uncategorized: "未归类",
     /** Names a record that has no name of its own. */
     media: {
       conversation: "对话",
@@ -42,6 +46,9 @@ export const viewMessages = defineMessages(
     },
   },
   {
+    self: "Me",
+    aroundYear: (year) => `Around ${year}`,
+    uncategorized: "Uncategorized",
     media: {
       conversation: "Chat",
       audio: "Recording",

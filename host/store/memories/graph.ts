@@ -23,6 +23,7 @@ import type {
 import { deriveRelationId, newId, nowIso } from "../ids.ts";
 import { EntityNames } from "./names.ts";
 import { KNOWN_ENTITY, OF_EVENTS } from "../schema/schema-memories.ts";
+import { HAS_PREFIX } from "../settings.ts";
 import { tokenizeForIndex } from "../search/tokenizer.ts";
 
 const MOST_NODES = 20_000;
@@ -165,16 +166,47 @@ export class SqliteGraphStore {
       .map(({ id }) => id);
   }
 
-  /** The visible graph. An edge may lead to a node that is not among these. */
+  /** The nodes that may have been made from an event; the claims of each tell for sure. */
+  nodeIdsFromEvent(eventId: string): string[] {
+    return this.#db
+      .prepareOnce<{ node_id: string }>(
+        `SELECT node_id FROM graph_nodes INDEXED BY graph_nodes_events_idx
+         WHERE ${OF_EVENTS} AND instr(source_event_ids, @id)
+         UNION ALL SELECT node_id FROM graph_nodes
+         WHERE asset_class IN ('knowledge', 'cognition') AND lifecycle_status = 'candidate'
+           AND instr(source_event_ids, @id)`,
+      )
+      .all({ id: toJson(eventId) })
+      .map((row) => row.node_id);
+  }
+
+  /** The visible nodes that changed last, and the edges between them. */
   readGraph(): { nodes: NodeRecord[]; edges: EdgeRecord[] } {
-    return {
-      nodes: this.listNodes({ limit: MOST_NODES }),
-      edges: EDGES.select(
-        this.#db,
-        "WHERE status IN ('active', 'candidate') ORDER BY rowid LIMIT ?",
-        MOST_EDGES,
-      ),
-    };
+    const nodes = this.listNodes({ limit: MOST_NODES });
+    const ids = toJson(nodes.map(({ nodeId }) => nodeId));
+    const edges = EDGES.select(
+      this.#db,
+      `WHERE status IN ('active', 'candidate') AND from_node_id IN ${LISTED} AND +to_node_id IN ${LISTED}
+       ORDER BY +rowid LIMIT ?`,
+      ids,
+      ids,
+      MOST_EDGES,
+    );
+    return { nodes, edges };
+  }
+
+  /** Changes with every write that the drawn graph depends on, also those that raise no revision. */
+  stamp(): string {
+    return this.#db
+      .prepareOnce<{ stamp: string }>(
+        `SELECT json_array(
+           (SELECT value FROM meta WHERE key = 'memory_revision'),
+           (SELECT group_concat(name) FROM tags),
+           (SELECT json_array(count(*), max(created_at)) FROM node_tags),
+           (SELECT json_array(count(*), max(updated_at)) FROM settings WHERE ${HAS_PREFIX})
+         ) AS stamp`,
+      )
+      .get({ prefix: "graph-growth:" })!.stamp;
   }
 
   /** Writes a node whole, except for its creation time; from now on it is found by the index text. */

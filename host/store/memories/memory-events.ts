@@ -19,6 +19,11 @@ export type TimelineQuery = {
   limit?: number | undefined;
 };
 
+export type EventOutline = Pick<
+  MemoryEventRecord,
+  "eventId" | "eventType" | "evidenceLevel" | "verificationStatus"
+> & { occurredAt: string; participantCount: number; sourceCount: number };
+
 /** Dated memories. The user's own make up the timeline; other people's belong to their profiles. */
 export class SqliteMemoryStore {
   readonly #db: SqlDatabase;
@@ -75,6 +80,29 @@ export class SqliteMemoryStore {
     if (zoom) conditions.add(`time_precision IN ${LISTED}`, precisionsAt(zoom));
     const limit = pageLimit(query.limit ?? 50, 20_000);
     return newestEvents(this.#db, eventViews.bound, conditions, limit);
+  }
+
+  /** All the user's events with a settled time in a range, in no order, and of each only what ranks it. */
+  timelineOutline({ before, after, zoom }: TimelineQuery & { zoom: ZoomLevel }): EventOutline[] {
+    const conditions = new Conditions().add(`time_precision IN ${LISTED}`, precisionsAt(zoom));
+    addRange(conditions, "occurred_at", { from: after, to: before });
+    return this.#db
+      .prepare<EventOutline>(
+        `SELECT event_id AS eventId, occurred_at AS occurredAt, event_type AS eventType,
+           evidence_level AS evidenceLevel, verification_status AS verificationStatus,
+           json_array_length(participants) AS participantCount, json_array_length(source_refs) AS sourceCount
+         FROM memory_events ${eventsIn(eventViews.bound)} AND occurred_at IS NOT NULL AND ${conditions.sql}`,
+      )
+      .all(...conditions.parameters);
+  }
+
+  /** Those of the events that are the user's own and happened at a point in time, settled or not. */
+  ownPointsAmong(eventIds: readonly string[]): MemoryEventRecord[] {
+    return EVENTS.select(
+      this.#db,
+      `INDEXED BY sqlite_autoindex_memory_events_1 WHERE event_id IN ${LISTED} AND ${SHOWN} AND valid_from IS NULL`,
+      JSON.stringify(eventIds),
+    );
   }
 
   /** Every event of the user's that the timeline shows, whatever its time; the latest captured first. */

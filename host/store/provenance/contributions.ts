@@ -225,6 +225,17 @@ export class SqliteContributionStore {
     return this.#memoriesWhere("source_id", sourceId);
   }
 
+  /** The memories of a kind in whose contributions, of any status, a node is named. */
+  memoryIdsReferringTo(memoryKind: MemoryKind, nodeId: string): string[] {
+    return this.#db
+      .prepareOnce<{ memory_id: string }>(
+        `SELECT DISTINCT memory_id FROM contribution_references CROSS JOIN memory_contributions USING (contrib_id)
+         WHERE referred_id = ? AND memory_kind = ?`,
+      )
+      .all(nodeId, memoryKind)
+      .map((row) => row.memory_id);
+  }
+
   /** How many nodes each source supports at present; a source that supports none is left out. */
   countNodesBySource(sourceIds: readonly string[]): Map<string, number> {
     const rows = this.#db

@@ -33,6 +33,16 @@ export class SqliteChunkStore {
     return new Map(found.map((chunk) => [chunk.chunkId, chunk]));
   }
 
+  /** Changes when a record gains or loses a chunk; only the index is read. */
+  stampOf(sourceId: string): string {
+    return this.#db
+      .prepareOnce<{ stamp: string }>(
+        `SELECT json_array(count(*), max(content_version), max(rowid)) AS stamp
+         FROM source_chunks WHERE source_id = ?`,
+      )
+      .get(sourceId)!.stamp;
+  }
+
   /** A source's chunks in their order, of its current content version unless the page names one. */
   listBySource(sourceId: string, page: ChunkPage = {}): ChunkRecord[] {
     const version = page.contentVersion ?? this.currentVersion(sourceId);

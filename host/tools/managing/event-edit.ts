@@ -1,29 +1,20 @@
-import type { EventPatch } from "#managing";
+import { editedDate, type EventPatch } from "#managing";
 import type { MemoryManagementAction } from "#memory-tools";
 import type { SqliteStoreImpl } from "#store";
-import { parseCalendarDate, type TimePrecision } from "#vocabulary";
+import type { TimePrecision } from "#vocabulary";
 
 type EventEdit = Extract<MemoryManagementAction, { type: "edit_event" }>;
 
-/**
- * An event's time as it is kept: a year, a month or a day as it was written, because it is the same one
- * everywhere; a date with a time as the instant that it means.
- */
-export function managedDate(text: string): { occurredAt: string; timePrecision: TimePrecision } {
-  const written = text.trim();
-  const [, date, time] = /^(\d{4}(?:-\d{2}(?:-\d{2})?)?)(T.+)?$/.exec(written) ?? [];
-  if (!date) throw new Error(INVALID_DATE);
-  if (!parseCalendarDate(date)) throw new Error("日期不存在");
-  if (time) {
-    const instant = parseCalendarDate(written);
-    if (!instant) throw new Error(INVALID_DATE);
-    return { occurredAt: instant.toISOString(), timePrecision: "minute" };
-  }
-  const precisions = { 4: "year", 7: "month", 10: "day" } as const;
-  return { occurredAt: date, timePrecision: precisions[date.length as keyof typeof precisions] };
-}
+const DATE_FAULTS = {
+  invalidDate: "请提供有效的年份、年月、日期或ISO时间",
+  missingDay: "日期不存在",
+};
 
-const INVALID_DATE = "请提供有效的年份、年月、日期或ISO时间";
+export function managedDate(text: string): { occurredAt: string; timePrecision: TimePrecision } {
+  const date = editedDate(text);
+  if (typeof date === "string") throw new Error(DATE_FAULTS[date]);
+  return date;
+}
 
 /** What an edit changes; only the fields that it names. */
 export function eventPatchOf(store: SqliteStoreImpl, edit: EventEdit): EventPatch {

@@ -1,4 +1,4 @@
-import { readInBulk } from "#access";
+import { readInBulk, restrictedChunksAmong } from "#access";
 import type { EntityAttention } from "#api";
 import { ATTENTION_PREFIX } from "#managing";
 import { nowIso, type SqliteStoreImpl } from "#store";
@@ -53,7 +53,13 @@ export function entityAttention(
   for (const [sourceId, entities] of namedIn) {
     const source = store.sources.get(sourceId);
     if (!source) continue;
-    for (const { nodeId, chunkId, ...span } of scan(context, sourceId, entities)) {
+    const mentions = scan(store, sourceId, entities);
+    const restricted = restrictedChunksAmong(
+      context,
+      mentions.map(({ chunkId }) => chunkId),
+    );
+    for (const { nodeId, chunkId, ...span } of mentions) {
+      if (restricted.has(chunkId)) continue;
       count(nodeId, locatedIdentity(sourceId, chunkId, span), source.capturedAt);
       tallies.get(nodeId)?.scannedSources.add(sourceId);
     }

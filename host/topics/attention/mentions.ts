@@ -1,4 +1,4 @@
-import { restrictedChunksAmong, type HitContext } from "#access";
+import type { SqliteStoreImpl } from "#store";
 
 /** Where an entity is named in a record. */
 export type Mention = { nodeId: string; chunkId: string; start: number; end: number };
@@ -13,21 +13,19 @@ export function searchedNames(name: string, aliases: readonly string[]): string[
     .toSorted((a, b) => b.length - a.length);
 }
 
-/** The mentions of the entities in the readable text of a record. Each chunk is read and gated once for all. */
+/** The mentions of the entities in the text of a record, whoever may read it. Each chunk is read once for all. */
 export function mentionsIn(
-  context: HitContext,
+  store: SqliteStoreImpl,
   sourceId: string,
   entities: readonly NamedEntity[],
 ): Mention[] {
   const mentions: Mention[] = [];
-  for (const { chunkId, content } of context.store.chunks.listBySource(sourceId)) {
+  for (const { chunkId, content } of store.chunks.listBySource(sourceId)) {
     for (const { nodeId, names } of entities) {
       for (const span of spansOf(names, content)) mentions.push({ nodeId, chunkId, ...span });
     }
   }
-  const chunkIds = mentions.map(({ chunkId }) => chunkId);
-  const restricted = restrictedChunksAmong(context, chunkIds);
-  return mentions.filter(({ chunkId }) => !restricted.has(chunkId));
+  return mentions;
 }
 
 /** A name inside a longer one that was found before is not counted again. */

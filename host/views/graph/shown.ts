@@ -1,0 +1,23 @@
+import type { MemoryEventRecord, NodeRecord, SqliteStoreImpl } from "#store";
+
+/** Whether a memory appears in the window's lists and drawings at all. */
+export function shown<Row extends NodeRecord | MemoryEventRecord>(row: Row | null): row is Row {
+  if (!row || row.visibility === "hidden") return false;
+  return row.lifecycleStatus === "active" || row.lifecycleStatus === "candidate";
+}
+
+/** A node that can be opened, also after another has taken its place. */
+export function visibleNode(store: SqliteStoreImpl, nodeId: string): NodeRecord | null {
+  const node = store.graph.getNode(nodeId);
+  return node?.visibility === "hidden" ? null : node;
+}
+
+/** Whether a node says something, unlike entities and topics. */
+export function content({ assetClass }: NodeRecord): boolean {
+  return assetClass === "knowledge" || assetClass === "cognition";
+}
+
+/** The nodes that changed last come first, as in every list of the store. */
+export function newestFirst(nodes: Iterable<NodeRecord>): NodeRecord[] {
+  return [...nodes].toSorted((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt));
+}

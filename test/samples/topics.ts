@@ -9,7 +9,7 @@ import { openTestStore } from "./store.ts";
 const SUBJECTS = ["kiln", "sea", "rain", "bike"] as const;
 type Subject = (typeof SUBJECTS)[number];
 
-/** The topics of these three are alike in their turn, since their names begin with one more word. */
+/** Every topic's name begins with this word, so all topics are alike in their turn. */
 const TOPIC_WORD = "Topic";
 
 const embedder = {

@@ -84,9 +84,6 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
   const shown = Promise.withResolvers<void>();
   // The browser takes longest to start, so everything else is loaded only now, beside it.
   const desktop = await import("#desktop");
-  desktop.initLocale(userData, developerSetting("LOCALE"));
-  setLocaleResolver(desktop.getLocale);
-
   const { keychain, fetch, platform, backendUrl = desktop.apiUrl(development) } = surroundings;
   const backend = desktop.backendAt(backendUrl);
   const secureStorage = desktop.createSecureStorage(
@@ -115,7 +112,15 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     defaultDataDir: developerSetting("DATA_DIR"),
   };
   const libraries = desktop.createLibraries(program);
-  running.push(external.close, libraries.close);
+  const backups = desktop.createBackups(program, libraries);
+  running.push(external.close, libraries.close, () => backups.dispose());
+  // Before any setting is read: a restore may have been cut off between two of them.
+  await backups.recover().catch((error: unknown) => {
+    log(stackOf(error));
+    return fail("Kestrilon", "数据恢复未完成，原数据已保留。请联系支持后再启动。");
+  });
+  desktop.initLocale(userData, developerSetting("LOCALE"));
+  setLocaleResolver(desktop.getLocale);
 
   // The page's first question waits until the library is open.
   const opened = Promise.try(() =>
@@ -134,9 +139,10 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     devAddress: developerSetting("RENDERER_URL") ?? null,
     development,
     answers: () =>
-      desktop.bridgeAnswers({ ...shared, largeSaves, external, backend, window: main }),
+      desktop.bridgeAnswers({ ...shared, largeSaves, external, backend, backups, window: main }),
     startBrowser: newBrowser,
     runningCount: libraries.runningCount,
+    inMaintenance: libraries.inMaintenance,
     quit: () => void quit(),
   });
   window = main;

@@ -83,7 +83,12 @@ export async function openAgentLibrary(agent: Agent, { isInstalled = true, ...se
   const place = { profileId: "default", dirs: libraryDirsFor(userData, "default"), port: 0 };
 
   async function open() {
-    const library = await openLibrary({ ...run, ...place, credentials: createCredentials(run) });
+    const library = await openLibrary({
+      ...run,
+      ...place,
+      maintenance: () => false,
+      credentials: createCredentials(run),
+    });
     await library.ready;
     const { origin, token } = library.server;
     const client = new HarnessClient({ baseUrl: `${origin}/harness`, token });

@@ -1,4 +1,11 @@
 import type { DesktopLocale } from "#catalogue";
+import type {
+  BackupPreview,
+  BackupRestored,
+  BackupResult,
+  BackupSummary,
+  BackupTheme,
+} from "./backup.ts";
 
 /** Where the library is served, and the token that opens it during this run of the program. */
 export interface ServerInfo {
@@ -118,6 +125,23 @@ export const bridge = {
     switch: request<[id: string], ProfileList>("profiles-switch", "switch"),
     delete: request<[id: string], ProfileList>("profiles-delete", "delete"),
     onChange: push<ProfileList>("profiles"),
+  },
+  /** While a backup or a restore has the library closed, every other request fails with "backup_busy". */
+  backup: {
+    prepare: request<[theme?: BackupTheme], BackupResult<BackupSummary>>("backup-prepare"),
+    /** Null when the user cancelled the dialog, as for `preview`. */
+    save: request<
+      [options: { encrypted: boolean; password?: string; allowIncomplete?: boolean }],
+      BackupResult<(BackupSummary & { path: string }) | null>
+    >("backup-save"),
+    /** Without `choose`, the file that was chosen last is verified again. */
+    preview: request<
+      [options: { password?: string; choose?: boolean }],
+      BackupResult<BackupPreview | null>
+    >("backup-preview"),
+    restore: request<[token: string], BackupResult<BackupRestored>>("backup-restore"),
+    state: request<[], { paused: boolean }>("backup-state"),
+    continueProcessing: request<[], BackupResult<void>>("backup-continue"),
   },
   secureStorage: {
     status: request<[], SecureStorageStatus>("secure-storage-status"),

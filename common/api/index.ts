@@ -10,6 +10,15 @@ export {
   verifyRoutes,
 } from "./backend.ts";
 export {
+  BackupIssue,
+  BackupProfile,
+  BackupSummary,
+  BackupTheme,
+  type BackupPreview,
+  type BackupRestored,
+  type BackupResult,
+} from "./backup.ts";
+export {
   bridge,
   type Bridge,
   type BridgeAnswers,

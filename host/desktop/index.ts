@@ -1,3 +1,4 @@
+export { createBackups } from "./backups.ts";
 export { apiUrl, backendAt } from "./backend.ts";
 export { bridgeAnswers } from "./bridge/bridge-answers.ts";
 export { externalAccess } from "./external-tools.ts";

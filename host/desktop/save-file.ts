@@ -3,7 +3,7 @@ import { mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, parse } from "node:path";
 import { replaceUserFile } from "#disk";
-import { chooseFileToSave } from "#platform";
+import { chooseFileToSave, type FileKind } from "#platform";
 import { t } from "./translation.ts";
 
 /** "name.md", else "name (2).md" and so on. */
@@ -21,11 +21,12 @@ function freePath(path: string): string {
 export async function chooseSavePath(
   suggestedName: string,
   platform: NodeJS.Platform,
+  kind?: FileKind,
 ): Promise<string | null> {
   const downloads = join(homedir(), "Downloads");
   const name = suggestedName.split(/[\\/]/).at(-1)!.replace(/^\.*$/, "export");
   const texts = { title: t("shell.exportTitle"), button: t("shell.exportButton") };
-  const choice = await chooseFileToSave(texts, join(downloads, name), platform);
+  const choice = await chooseFileToSave(texts, join(downloads, name), platform, kind);
   if (choice === "cancelled") return null;
   if (choice !== "unavailable") return choice.path;
   await mkdir(downloads, { recursive: true });

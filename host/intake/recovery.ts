@@ -26,6 +26,8 @@ const RUNS_AT_ONCE = 20;
 export async function recoverInterruptedRuns(
   store: SqliteStoreImpl,
   userId: string,
+  /** Else they are only marked as interrupted, and wait for the user. */
+  resume = true,
 ): Promise<{ resumed: number; waiting: number }> {
   let isClosed = false;
   const forgetClosing = store.onClose(() => (isClosed = true));
@@ -37,6 +39,7 @@ export async function recoverInterruptedRuns(
     const left = unfinished.slice(at, at + RUNS_AT_ONCE).filter(({ runId }) => !isHeld(runId));
     store.transaction(() => {
       for (const { runId, sourceId } of markInterruptedOnBoot(store, left)) {
+        if (!resume) continue;
         const source = store.sources.get(sourceId);
         const entry = source && recoverEntry(store, source, readerOf);
         if (entry) {

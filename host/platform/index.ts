@@ -14,7 +14,13 @@ export { isSealed, KeyLostError, seal, unseal } from "./sealing.ts";
 export { claimFolder } from "./single-instance.ts";
 export { startBrowser, type BrowserProcess } from "./browser-process.ts";
 export { applicationDataFolder, userDataPath } from "./system-folders.ts";
-export { chooseFileToSave, chooseFolder, type PathChoice } from "./file-dialogs.ts";
+export {
+  chooseFileToOpen,
+  chooseFileToSave,
+  chooseFolder,
+  type FileKind,
+  type PathChoice,
+} from "./file-dialogs.ts";
 export { askQuestion } from "./question-box.ts";
 export { showTrayIcon } from "./tray.ts";
 export type { Environment } from "./user-environment.ts";

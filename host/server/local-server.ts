@@ -161,7 +161,7 @@ function hasActiveWork(): boolean {
 }
 
 /** Goes on with what the last exit interrupted, and drops uploads that it cut off. Null when the library can't be opened. */
-export async function recoverInterruptedIngest(): Promise<{
+export async function recoverInterruptedIngest({ resume = true } = {}): Promise<{
   resumed: number;
   waiting: number;
 } | null> {
@@ -169,7 +169,7 @@ export async function recoverInterruptedIngest(): Promise<{
   const store = compatibleStore();
   if (!store) return null;
   dropUnusedOriginals(store);
-  return recoverInterruptedRuns(store, LOCAL_USER_ID);
+  return recoverInterruptedRuns(store, LOCAL_USER_ID, resume);
 }
 
 /** What the program's own agents reach the memory tools with; `store` is the library open just then. */

@@ -9,3 +9,9 @@ export function drawFrame(mount: HTMLElement): void {
   mount.innerHTML = `<aside class="${frame.panel}"></aside>
     <p class="absolute inset-x-0 top-4 ml-79 pl-7.5 text-center leading-5.5 font-semibold tracking-[0.04em]">Kestrilon</p>`;
 }
+
+/** Shows one sentence in place of everything, while there are no screens to show it. */
+export function drawNotice(mount: HTMLElement, sentence: string): void {
+  mount.innerHTML = `<p role="status" class="absolute inset-0 grid place-items-center text-hint"></p>`;
+  mount.firstElementChild!.textContent = sentence;
+}

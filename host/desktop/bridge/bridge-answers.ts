@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { isAbsolute } from "node:path";
 import { bridge, SUPPORT_MAILTO, type BridgeAnswers } from "#api";
+import type { BackupController } from "#backup";
 import { isDesktopLocale } from "#catalogue";
 import { showItemInFolder } from "#platform";
 import { isObject } from "#text";
@@ -12,11 +13,12 @@ import type { ProgramRun } from "../library/library-options.ts";
 import { profileChanges } from "../profile-changes.ts";
 import { readProfiles } from "../profiles.ts";
 import { saveTextFile } from "../save-file.ts";
-import { getDesktopLocale, setLocale } from "../translation.ts";
+import { getDesktopLocale, initLocale, setLocale } from "../translation.ts";
 import { verifySwitch } from "../verify-switch.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { OutsideLinks } from "../window/outside-links.ts";
 import { folderPicker, recentCwds, rememberCwd } from "../working-folder.ts";
+import { backupAnswers } from "./backup-answers.ts";
 
 interface Desktop extends Pick<ProgramRun, "userData" | "secureStorage" | "external" | "backend"> {
   platform: NodeJS.Platform;
@@ -24,6 +26,7 @@ interface Desktop extends Pick<ProgramRun, "userData" | "secureStorage" | "exter
   window: Pick<MainWindow, "broadcast" | "clearHttpCache">;
   links: OutsideLinks;
   largeSaves: LargeSaves;
+  backups: BackupController;
   /** Folders that stand in for the folder dialog's answers. */
   scriptedFolders?: string | undefined;
 }
@@ -104,6 +107,15 @@ export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
       switch: (id) => profiles.switchProfile(text(id, "switch 需要字符串 id")),
       delete: (id) => profiles.deleteProfile(text(id, "delete 需要字符串 id")),
     },
+    backup: backupAnswers({
+      backups: desktop.backups,
+      platform,
+      inMaintenance: libraries.inMaintenance,
+      onRestored() {
+        initLocale(userData);
+        window.broadcast(bridge.profiles.onChange.channel, readProfiles(userData));
+      },
+    }),
     secureStorage: {
       status: secureStorage.status,
     },

@@ -19,7 +19,7 @@ function trustedSender(sender: BridgeSender | null, pages: AppPages): boolean {
 }
 
 /** Answers the calls of the window, and refuses everyone else's. */
-export function answerCalls(answers: BridgeAnswers, pages: AppPages) {
+export function answerCalls(answers: BridgeAnswers, pages: AppPages, inMaintenance = () => false) {
   const known = new Map(operations(bridge, answers));
   return async (
     channel: string,
@@ -30,6 +30,7 @@ export function answerCalls(answers: BridgeAnswers, pages: AppPages) {
       log(`拒绝来自 ${sender?.address.slice(0, 200) ?? "未知框架"} 的 ${channel}`);
       throw new Error("forbidden");
     }
+    if (inMaintenance() && channel !== bridge.backup.state.channel) throw new Error("backup_busy");
     const operation = known.get(channel);
     if (!operation) throw new Error(`Unknown operation: ${channel}`);
     return operation(...args);

@@ -16,7 +16,7 @@ import {
 import { recordMemoryAnswer, setSessionResolver } from "#tools";
 import { createCodingAgents } from "../coding-agents/providers.ts";
 import { attachmentText } from "./attachment-text.ts";
-import type { LibraryOptions } from "./library-options.ts";
+import { blockReasonOf, type LibraryOptions } from "./library-options.ts";
 import { createModels } from "./models.ts";
 import { resolvePipelineEngine } from "./pipeline-engine.ts";
 
@@ -59,6 +59,7 @@ export async function createHarness(options: HarnessOptions): Promise<Harness> {
     storage,
     attachments,
     providers: [...codingAgents, agent],
+    taskBlockReason: blockReasonOf(options),
     defaultCwd: (sessionId) => join(dirs.workspace, sessionId),
   });
   const handler = createHarnessFetchHandler({

@@ -1,11 +1,13 @@
 import { setImmediate } from "node:timers/promises";
+import { backupCodeOf, BackupError, type Maintenance } from "#backup";
 import type { CredentialStore } from "#models";
-import { DEFAULT_PROFILE_ID } from "../profiles.ts";
-import { libraryDirsFor } from "./library-dirs.ts";
+import { log, stackOf } from "#platform";
+import { currentProfile } from "../profiles.ts";
+import { dirsOfRun } from "./library-dirs.ts";
 import type { LibraryHandle } from "./library.ts";
 import type { LibraryOptions, ProgramRun } from "./library-options.ts";
 
-type Place = Pick<LibraryOptions, "profileId" | "dirs" | "port">;
+type Place = Pick<LibraryOptions, "profileId" | "dirs" | "port" | "maintenance">;
 
 /**
  * The library's rooms take a while to load, and the window starts meanwhile: loaded all at once, they
@@ -55,27 +57,70 @@ export function createLibraries(program: ProgramRun, openLibrary = createOpener(
   let lastOpening = Promise.resolve();
   // Every library is served at the same address, so that the window never has to learn another.
   let port = 0;
+  let maintenance = false;
 
   async function open(profileId: string): Promise<void> {
-    const dirs = libraryDirsFor(program.userData, profileId);
-    if (profileId === DEFAULT_PROFILE_ID) dirs.data = program.defaultDataDir || dirs.data;
+    const dirs = dirsOfRun(program, profileId);
     if (library?.dirs.data === dirs.data) return;
-    const previous = library;
-    library = null;
-    await previous?.close();
-    library = await openLibrary({ profileId, dirs, port });
+    await close();
+    library = await openLibrary({ profileId, dirs, port, maintenance: () => maintenance });
     port = library.server.port;
+  }
+
+  async function close(): Promise<void> {
+    const closing = library;
+    library = null;
+    await closing?.close();
+  }
+
+  function hasActiveTasks(): boolean {
+    return maintenance || (library?.hasActiveTasks() ?? false);
   }
 
   /** Runs work that may open libraries, after all such work before it. */
   function inTurn<Result>(work: (open: OpenProfile) => Promise<Result>): Promise<Result> {
-    const result = chain.then(() => work((profileId) => (lastOpening = open(profileId))));
+    const result = chain.then(() => {
+      if (maintenance) throw new BackupError("backup_busy");
+      return work((profileId) => (lastOpening = open(profileId)));
+    });
     chain = result.catch(() => {});
     return result;
   }
 
+  /** Closes the library for a task, lets nothing else in meanwhile, and opens it again. It never cuts off work. */
+  async function exclusive<Result>(
+    task: (library: Maintenance) => Promise<Result>,
+  ): Promise<Result> {
+    if (maintenance) throw new BackupError("backup_busy");
+    return inTurn(async (openProfile) => {
+      if (hasActiveTasks()) throw new BackupError("backup_tasks_running");
+      const reopen = () => openProfile(currentProfile(program.userData).id);
+      const openWhole = async () => {
+        await reopen();
+        await library?.ready;
+        if (!library?.harness) throw new BackupError("backup_open_failed");
+      };
+      maintenance = true;
+      const result = await close()
+        .then(() => task({ open: openWhole, close }))
+        .catch(async (error: unknown) => {
+          // Half of the data may be replaced: nothing opens before the next start has put that right.
+          if (backupCodeOf(error) === "backup_recovery_failed") throw error;
+          await reopen().catch((cause: unknown) =>
+            log(`备份维护后未能重新开库，已保留原始错误与数据。${stackOf(cause)}`),
+          );
+          maintenance = false;
+          throw error;
+        });
+      await reopen().finally(() => (maintenance = false));
+      return result;
+    });
+  }
+
   return {
     inTurn,
+    exclusive,
+    inMaintenance: () => maintenance,
     /** The open library: ask anew after each wait. */
     current: () => library,
     /** Settles with the last opening, and fails as it did. */
@@ -83,14 +128,9 @@ export function createLibraries(program: ProgramRun, openLibrary = createOpener(
     /** Opens the library of a profile in place of the open one. */
     syncLibrary: (profileId: string) => inTurn((open) => open(profileId)),
     /** Whether closing the library now would cut off a record or an agent. */
-    hasActiveTasks: (): boolean =>
-      Boolean(library?.server.hasActiveTasks() || library?.harness?.manager.hasActiveTasks()),
+    hasActiveTasks,
     runningCount: async (): Promise<number> => (await library?.runningCount()) ?? 0,
     /** Closes the open library; one that is just being opened is not waited for. */
-    close: async (): Promise<void> => {
-      const closing = library;
-      library = null;
-      await closing?.close();
-    },
+    close,
   };
 }

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { DEFAULT_PROFILE_ID } from "../profiles.ts";
 
 /** Where one profile keeps everything of its own. */
 export interface LibraryDirs {
@@ -20,4 +21,15 @@ export function libraryDirsFor(userData: string, profileId: string): LibraryDirs
     harness: join(root, "harness"),
     workspace: join(root, "workspace"),
   };
+}
+
+/** The same, unless a development run keeps the default profile's memory elsewhere. */
+export function dirsOfRun(
+  { userData, defaultDataDir }: { userData: string; defaultDataDir?: string | undefined },
+  profileId: string,
+): LibraryDirs {
+  const dirs = libraryDirsFor(userData, profileId);
+  return profileId === DEFAULT_PROFILE_ID && defaultDataDir
+    ? { ...dirs, data: defaultDataDir }
+    : dirs;
 }

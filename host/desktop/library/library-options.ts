@@ -34,6 +34,13 @@ export interface LibraryOptions extends ProgramRun {
   dirs: LibraryDirs;
   /** 0: any free one. */
   port: number;
+  /** Whether a backup or a restore is at work on the data. */
+  maintenance: () => boolean;
   /** The keys of models. */
   credentials: CredentialStore;
+}
+
+/** Tells why no work may begin just now, if so. */
+export function blockReasonOf({ maintenance }: LibraryOptions): () => string | null {
+  return () => (maintenance() ? "backup_busy" : null);
 }

@@ -46,6 +46,7 @@ async function prepare(vendor: StandInVendor) {
         profileId: "default",
         dirs,
         port: 0,
+        maintenance: () => false,
         credentials,
       });
       onTestFinished(library.close);

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { isPaused } from "#backup";
 import { setEngineResolver, setVerifierResolver } from "#engine";
 import { onLibraryRebuilt } from "#memory";
 import { log, stackOf } from "#platform";
@@ -17,7 +18,7 @@ import { harnessMount } from "./harness-mount.ts";
 import { createHarness, type Harness } from "./harness.ts";
 import { hostImageThumbnailer } from "./image-thumbnailer.ts";
 import type { LibraryDirs } from "./library-dirs.ts";
-import type { LibraryOptions } from "./library-options.ts";
+import { blockReasonOf, type LibraryOptions } from "./library-options.ts";
 import { postResume, runningCount } from "./own-requests.ts";
 import { createResumeWaiting, type ResumeWaiting } from "./resume-waiting.ts";
 import { embeddingCache, startSearch } from "./semantic-search.ts";
@@ -33,6 +34,8 @@ export interface LibraryHandle {
   readonly harness: Harness | null;
   /** Settles, never failing, when everything behind the server stands. */
   ready: Promise<void>;
+  /** Whether closing now would cut off a record or an agent. */
+  hasActiveTasks: () => boolean;
   /** The number of records that are being read. */
   runningCount: () => Promise<number>;
   close: () => Promise<void>;
@@ -43,8 +46,8 @@ const FIRST_SCREEN_MS = 700;
 
 const logAs = (what: string) => (error: unknown) => log(`${what}${stackOf(error)}`);
 
-async function recoverRecords(): Promise<void> {
-  const resumed = (await recoverInterruptedIngest())?.resumed ?? 0;
+async function recoverRecords(resume: boolean): Promise<void> {
+  const resumed = (await recoverInterruptedIngest({ resume }))?.resumed ?? 0;
   if (resumed > 0) log(`恢复了 ${resumed} 条中断的整理`);
 }
 
@@ -68,7 +71,9 @@ function maintainTopics(): () => void {
  * work follow in the background, so that the window's first data never waits for them.
  */
 export async function openLibrary(options: LibraryOptions): Promise<LibraryHandle> {
-  const { userData, profileId, dirs, token, port } = options;
+  const { userData, profileId, dirs, token, port, maintenance } = options;
+  /** A restored library does nothing by itself until the user says so; it is opened anew then. */
+  const isAutomatic = !isPaused(userData, options.profileId);
   const closing = Promise.withResolvers<null>();
   const wanted = Promise.withResolvers<void>();
   /** What the steps of `prepare` have started; it ends before the chats and the server do. */
@@ -102,6 +107,8 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     env,
     mounts,
     externalTools,
+    maintenance,
+    taskBlockReason: blockReasonOf(options),
   });
   log(`local api at ${server.origin} (${dirs.data})`);
 
@@ -129,7 +136,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   setEngineResolver(async (choice) => {
     wanted.resolve();
     const models = await assembled;
-    return closed || !models ? null : models.pipelineEngine(choice);
+    return closed || maintenance() || !models ? null : models.pipelineEngine(choice);
   });
 
   async function prepare(): Promise<void> {
@@ -137,8 +144,8 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     if (closed) return;
     if (harness) log("harness ready");
     // Also without chats: records that stayed queued would keep the library busy for good.
-    await recoverRecords().catch(logAs("恢复中断的整理失败:"));
-    if (closed || !harness) return;
+    await recoverRecords(isAutomatic).catch(logAs("恢复中断的整理失败:"));
+    if (closed || !harness || !isAutomatic) return;
     const { pipelineEngine } = harness;
     const hasModel = async () => (await pipelineEngine(null)) !== null && !closed;
     resumeWaiting = createResumeWaiting(hasModel, () => postResume(server));
@@ -156,6 +163,15 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
       return harness;
     },
     ready,
+    hasActiveTasks() {
+      if (harness?.manager.hasActiveTasks()) return true;
+      try {
+        return server.hasActiveTasks();
+      } catch {
+        // Nothing runs in a library that can't be opened, and that is the one to be replaced or left.
+        return false;
+      }
+    },
     runningCount: () => runningCount(server),
     async close() {
       closed = true;

@@ -13,11 +13,12 @@ import type { LibraryOptions, ProgramRun } from "./library-options.ts";
 import { t } from "../translation.ts";
 
 const folderOf = (userData: string) => join(userData, "harness");
+export const credentialsFileOf = (userData: string) => join(folderOf(userData), "credentials.bin");
 
 /** The keys of models, one store for all libraries of this run. */
 export function createCredentials({ userData, secureStorage }: ProgramRun): CredentialStore {
   return createGuardedCredentialStore({
-    path: join(folderOf(userData), "credentials.bin"),
+    path: credentialsFileOf(userData),
     cipherOf: secureStorage.cipher,
     memoryProviders: [RELAY_PROVIDER_ID],
     messages: {

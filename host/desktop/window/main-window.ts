@@ -28,6 +28,8 @@ interface MainWindowOptions {
   startBrowser: () => BrowserProcess;
   /** The number of records that are being read. */
   runningCount: () => Promise<number>;
+  /** Whether a backup or a restore has the library closed. */
+  inMaintenance: () => boolean;
   quit: () => void;
 }
 
@@ -110,7 +112,7 @@ export class MainWindow {
         name: "kestrilon",
         members: bridge,
         values: { platform, closeAction: { available: hasTray } },
-        answer: answerCalls(answers(), pages),
+        answer: answerCalls(answers(), pages, this.#options.inMaintenance),
       },
       onRefused: links.openBlocked,
       ...(hasTray && { onCloseRequest: () => void this.#closeRequested() }),

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { SqliteMetaStore } from "../meta.ts";
 import { SqliteChangeStore } from "../provenance/changes.ts";
+import { quoted } from "../sql/columns.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 import { createFullTextTables, fullTextTables } from "../schema/schema-search.ts";
 import { HAS_PREFIX } from "../settings.ts";
@@ -33,7 +34,7 @@ export function wipeTables(db: SqlDatabase): void {
       // Deleting full-text rows one by one takes minutes where a new table takes none.
       for (const { table } of Object.values(fullTextTables)) db.exec(`DROP TABLE ${table}`);
       createFullTextTables(db);
-      for (const table of memoryTables(db)) db.exec(`DELETE FROM ${table}`);
+      for (const table of memoryTables(db)) db.exec(`DELETE FROM ${quoted(table)}`);
       const forget = db.prepare(`DELETE FROM settings WHERE ${HAS_PREFIX}`);
       for (const prefix of MEMORY_SETTINGS) forget.run({ prefix });
       const meta = new SqliteMetaStore(db);
@@ -55,14 +56,19 @@ function memoryTables(db: SqlDatabase): string[] {
     .map(({ name }) => name);
 }
 
-/** Rewrites the file so that nothing deleted can be recovered from it; throws when any step fails. */
-export function compact(db: SqlDatabase): void {
+/** Takes all deleted words out of the full-text indexes, at once however long it takes. */
+export function eraseAndOptimize(db: SqlDatabase): void {
   for (const [kind, { table }] of Object.entries(fullTextTables)) {
     const left = `SELECT row_id FROM fulltext_rows WHERE kind = '${kind}' AND item_id IS NULL`;
     db.exec(`DELETE FROM ${table} WHERE rowid IN (${left})`);
     db.exec(`INSERT INTO ${table} (${table}) VALUES ('optimize')`);
     db.exec(`DELETE FROM fulltext_rows WHERE row_id IN (${left})`);
   }
+}
+
+/** Rewrites the file so that nothing deleted can be recovered from it; throws when any step fails. */
+export function compact(db: SqlDatabase): void {
+  eraseAndOptimize(db);
   db.exec("VACUUM");
   const log = db.prepare<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)").get();
   if (log?.busy !== 0) {

@@ -1,3 +1,4 @@
+import { quoted } from "../sql/columns.ts";
 import { openDatabase, type SqlDatabase } from "../sql/driver.ts";
 import { convertNode, renameRetiredKinds } from "./retired-kinds.ts";
 import { createSchema } from "./schema.ts";
@@ -72,7 +73,7 @@ function dropTriggers(db: SqlDatabase): void {
   const triggers = db.prepare<{ name: string }>(
     "SELECT name FROM sqlite_schema WHERE type = 'trigger'",
   );
-  for (const { name } of triggers.all()) db.exec(`DROP TRIGGER ${name}`);
+  for (const { name } of triggers.all()) db.exec(`DROP TRIGGER ${quoted(name)}`);
 }
 
 function rebuild(db: SqlDatabase, table: string, definition: string): void {

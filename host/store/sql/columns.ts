@@ -32,3 +32,8 @@ export function fromBool(value: boolean | undefined): 0 | 1 {
 export function placeholders(count: number): string {
   return count > 0 ? Array(count).fill("?").join(",") : "NULL";
 }
+
+/** A name that was read from a library, fit to stand in SQL: a restored library comes from outside. */
+export function quoted(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`;
+}

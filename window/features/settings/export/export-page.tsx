@@ -2,10 +2,12 @@ import { Check } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ExportScope } from "#api";
-import { errorText, revealInFolder, revealLabel } from "#window/lib";
-import { Button, ChoiceToggle, Section, Spinner, toastError, toast, useChange } from "#window/ui";
+import { errorText } from "#window/lib";
+import { Button, ChoiceToggle, Section, Spinner, toast, useChange } from "#window/ui";
+import { BackupSection } from "./backup-section.tsx";
 import { exportMemory } from "./export-memory.ts";
 import type { ExportFormat } from "./render.ts";
+import { SavedFile } from "./saved-file.tsx";
 
 const SCOPES = ExportScope.options;
 const FORMATS = [
@@ -65,24 +67,7 @@ export function ExportPage() {
         <p className="text-[12px] leading-5 text-hint">{t("note")}</p>
         {saved && <SavedFile path={saved} />}
       </div>
-    </div>
-  );
-}
-
-function SavedFile({ path }: { path: string }) {
-  return (
-    <div className="flex items-center gap-3 rounded-card border border-success/40 bg-success/8 px-3.5 py-2.5">
-      <span title={path} className="min-w-0 flex-1 truncate font-mono text-[11.5px]">
-        {path}
-      </span>
-      <Button
-        variant="text-accent"
-        size="inline"
-        className="text-[12px]"
-        onClick={() => void revealInFolder(path).catch(toastError)}
-      >
-        {revealLabel()}
-      </Button>
+      <BackupSection />
     </div>
   );
 }

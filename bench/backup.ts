@@ -1,0 +1,88 @@
+// A backup and its verification beside restic, and what becomes of a file with changed bytes:
+// node bench/backup.ts [chunks] [megabytes of originals]
+import { execFile, spawnSync } from "node:child_process";
+import { randomBytes, randomInt } from "node:crypto";
+import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { backupCodeOf } from "#backup";
+import { createSqliteStore, openDb } from "#store";
+import { backupDesk } from "#test/backup-desk";
+import { generateLibrary } from "./generate-library.ts";
+import { watched } from "./watched.ts";
+
+const PASSWORD = "correct horse";
+const nothing = async () => {};
+
+/** Each of the first records gets an original of one megabyte. */
+function fill(data: string, chunks: number, originals: number): void {
+  mkdirSync(join(data, "blobs"), { recursive: true });
+  const path = join(data, "kestrilon.db");
+  const db = openDb(path);
+  const store = createSqliteStore("local", path, db);
+  for (const sourceId of generateLibrary(store, chunks).sourceIds.slice(0, originals)) {
+    const uri = `${sourceId}.pdf`;
+    writeFileSync(join(data, "blobs", uri), randomBytes(2 ** 20));
+    db.prepare("UPDATE sources SET uri = ? WHERE source_id = ?").run(uri, sourceId);
+  }
+  store.close();
+}
+
+async function measure(): Promise<void> {
+  using desk = backupDesk({
+    exclusive: (task) =>
+      watched("  the library is closed", () => task({ open: nothing, close: nothing })),
+  });
+  const { backups, file, outside, userData } = desk;
+  fill(desk.data, Number(process.argv[2] ?? 100_000), Number(process.argv[3] ?? 300));
+  const env = {
+    PATH: process.env["PATH"],
+    RESTIC_PASSWORD: PASSWORD,
+    RESTIC_REPOSITORY: join(outside, "restic"),
+  };
+  const restic = (...words: string[]) =>
+    promisify(execFile)("restic", ["--no-cache", ...words], { env });
+  if (spawnSync("restic", ["version"]).status === 0) {
+    await restic("init");
+    await watched("yardstick, restic backup", () => restic("backup", userData));
+    await watched("yardstick, restic restore and check", async () => {
+      await restic("restore", "latest", "--target", join(outside, "restored"));
+      await restic("check", "--read-data");
+    });
+  }
+  const { bytes } = await watched("prepare", () => backups.prepare());
+  await watched("save", () => backups.save(file, PASSWORD, false));
+  await watched("verify", () => backups.preview(file, PASSWORD));
+  const sizes = [bytes, statSync(file).size, process.resourceUsage().maxRSS * 1024];
+  console.log(
+    "content, file and most memory:",
+    sizes.map((size) => `${Math.round(size / 2 ** 20)} MB`).join(", "),
+  );
+}
+
+/** Without a password only the checksums notice; a byte that nobody reads may change. */
+async function changeBytes(times: number): Promise<void> {
+  using desk = backupDesk();
+  const { backups, file } = desk;
+  fill(desk.data, 100, 0);
+  const summary = JSON.stringify(await backups.prepare());
+  await backups.save(file, undefined, false);
+  const saved = readFileSync(file);
+  const outcomes: Record<string, number> = {};
+  for (let time = 0; time < times; time++) {
+    const at = randomInt(time % 2 ? saved.length : 600);
+    writeFileSync(file, saved.with(at, saved[at]! ^ randomInt(1, 256)));
+    const outcome = await backups
+      .preview(file)
+      .then(
+        (preview) =>
+          JSON.stringify(preview.summary) === summary ? "the same content" : "OTHER CONTENT",
+        backupCodeOf,
+      );
+    outcomes[outcome] = (outcomes[outcome] ?? 0) + 1;
+  }
+  console.log("files with one changed byte:", outcomes);
+}
+
+await measure();
+await changeBytes(40);

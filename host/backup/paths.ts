@@ -1,0 +1,48 @@
+import { isAbsolute, relative, sep } from "node:path";
+import { ensure } from "./error.ts";
+
+export const LONGEST_PATH = 2048;
+export const DESKTOP_SETTINGS = "settings/desktop.json";
+export const MODEL_SETTINGS = "settings/prefs.json";
+/** Stands in a restored profile's folder until the user lets its processing go on. */
+export const PAUSE_MARKER = "restore-paused.json";
+
+/** Where a profile's things lie in a backup. */
+export function placesOf(profileId: string) {
+  const root = `profiles/${profileId}`;
+  return {
+    root,
+    library: `${root}/data/kestrilon.db`,
+    blobs: `${root}/data/blobs`,
+    chats: `${root}/harness/harness.db`,
+    attachments: `${root}/harness/attachments`,
+    spill: `${root}/harness/spill`,
+    workspace: `${root}/workspace`,
+  };
+}
+
+/** Whether a path can stand in a backup: on no system does it lead out of the folder that it is unpacked in. */
+export function isArchivePath(path: string): boolean {
+  return (
+    path.length <= LONGEST_PATH &&
+    /^(profiles\/[\w-]+\/(data|harness|workspace)|settings)\//.test(path) &&
+    !["\\", ":", "\0"].some((character) => path.includes(character)) &&
+    path.split("/").every((segment) => !["", ".", ".."].includes(segment))
+  );
+}
+
+export function safeArchivePath(path: string): string {
+  ensure(isArchivePath(path), "backup_invalid");
+  return path;
+}
+
+/** A folder lies inside itself. */
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** The name of a file, whichever system wrote its path. */
+export function lastSegment(path: string): string {
+  return path.split(/[\\/]/).at(-1)!;
+}

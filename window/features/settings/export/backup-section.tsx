@@ -1,0 +1,44 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { errorTextFor } from "#window/lib";
+import { messageOf } from "#text";
+import { Spinner } from "#window/ui";
+import type { Actions } from "./backup-actions.ts";
+import { BackupRow } from "./backup-row.tsx";
+import { RestoreRow } from "./restore-row.tsx";
+
+/** Everything in one file, and back again. One action runs at a time. */
+export function BackupSection() {
+  const { t } = useTranslation("settings", { keyPrefix: "backup" });
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const actions: Actions = {
+    busy,
+    run(action) {
+      if (busy) return;
+      setBusy(true);
+      setFailure(null);
+      action()
+        .catch((error: unknown) => setFailure(messageOf(error)))
+        .finally(() => setBusy(false));
+    },
+  };
+
+  return (
+    <div className="space-y-5 border-t border-ink/10 pt-6">
+      <BackupRow {...actions} />
+      <RestoreRow {...actions} />
+      {busy && (
+        <output className="flex items-center gap-2 text-[12px] text-hint">
+          <Spinner />
+          {t("working")}
+        </output>
+      )}
+      {failure !== null && (
+        <p role="alert" className="text-[12px] leading-5 text-error">
+          {(failure.startsWith("backup_") && errorTextFor(failure)) || t("errors.backup_failed")}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,100 @@
+import { useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { BackupPreview } from "#api";
+import { useTheme } from "#window/lib";
+import { Button, confirm, Input, Section } from "#window/ui";
+import { LONGEST_PASSWORD, unwrap, type Actions } from "./backup-actions.ts";
+import { SummaryBox } from "./summary-box.tsx";
+
+/** Verifies a backup file, shows what it holds, and puts it in the place of everything here. */
+export function RestoreRow({ busy, run }: Actions) {
+  const { t } = useTranslation("settings", { keyPrefix: "backup" });
+  const [, setTheme] = useTheme();
+  const [password, setPassword] = useState("");
+  const [selected, setSelected] = useState(false);
+  const [preview, setPreview] = useState<BackupPreview | null>(null);
+
+  async function verify(choose: boolean) {
+    setPreview(null);
+    setSelected(true);
+    setPreview(await unwrap(window.kestrilon.backup.preview({ password, choose })));
+  }
+
+  /** It runs to its end also when the section is left meanwhile. */
+  async function restore(token: string) {
+    const question = { title: t("confirmTitle"), description: t("confirmBody") };
+    if (!(await confirm({ ...question, confirmText: t("confirm"), tone: "danger" }))) return;
+    const { theme } = await unwrap(window.kestrilon.backup.restore(token));
+    if (theme) setTheme(theme);
+    setPassword("");
+    location.reload();
+  }
+
+  return (
+    <Section title={t("restoreTitle")} help={t("restoreHelp")}>
+      <div className="flex flex-wrap items-center gap-2">
+        <Input
+          type="password"
+          autoComplete="off"
+          className="min-w-64 flex-1"
+          maxLength={LONGEST_PASSWORD}
+          aria-label={t("restorePassword")}
+          placeholder={t("restorePassword")}
+          value={password}
+          onChange={({ target }) => setPassword(target.value)}
+        />
+        <Button variant="outline" size="sm" disabled={busy} onClick={() => run(() => verify(true))}>
+          {t("select")}
+        </Button>
+        {selected && !preview && (
+          <Button
+            variant="text-accent"
+            size="sm"
+            disabled={busy}
+            onClick={() => run(() => verify(false))}
+          >
+            {t("verify")}
+          </Button>
+        )}
+      </div>
+      {preview && (
+        <>
+          <SummaryBox summary={preview.summary} />
+          <div className="flex justify-end">
+            <Button size="sm" disabled={busy} onClick={() => run(() => restore(preview.token))}>
+              {t("restore")}
+            </Button>
+          </div>
+        </>
+      )}
+      <ContinueButton busy={busy} run={run} />
+    </Section>
+  );
+}
+
+/** Restored libraries process nothing until the user says so: it may cost money. */
+function ContinueButton({ busy, run }: Actions) {
+  const { t } = useTranslation("settings", { keyPrefix: "backup" });
+  const [paused, setPaused] = useState(false);
+  useEffect(() => {
+    window.kestrilon.backup.state().then(
+      (state) => setPaused(state.paused),
+      () => {},
+    );
+  }, []);
+
+  async function goOn() {
+    const title = t("continue");
+    if (!(await confirm({ title, description: t("continueHelp"), confirmText: title }))) return;
+    await unwrap(window.kestrilon.backup.continueProcessing());
+    setPaused(false);
+  }
+
+  return (
+    paused && (
+      <Button variant="outline" size="sm" disabled={busy} onClick={() => run(goOn)}>
+        {t("continue")}
+      </Button>
+    )
+  );
+}

@@ -13,11 +13,13 @@ import {
   log,
   loginShellEnv,
   provideBrowser,
+  RESTART_CODE,
   showErrorBox,
   stackOf,
   startBrowser,
   userDataPath,
   type BrowserProcess,
+  type FeedSettings,
   type Keychain,
 } from "#platform";
 import type { LocalServer } from "#server";
@@ -34,6 +36,8 @@ export interface Surroundings {
   externalPort?: number;
   /** A backend in place of the maker's own; null: none at all. */
   backendUrl?: string | null;
+  /** A feed of updates in place of the maker's own. */
+  updateFeed?: FeedSettings | undefined;
 }
 
 /** Settles when the window is open; the process ends with it. */
@@ -71,7 +75,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
   async function quit(): Promise<never> {
     closed ??= Promise.race([Promise.allSettled(running.map((close) => close())), wait(2000)]);
     await closed;
-    process.exit(0);
+    process.exit();
   }
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
     process.on(signal, () => void quit());
@@ -132,6 +136,19 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     platform,
     isMuted: developerSetting("OPEN_EXTERNAL") === "none",
   });
+  const updater = desktop.createAppUpdater({
+    feed: surroundings.updateFeed ?? desktop.makersFeed(development),
+    version: program.version,
+    development,
+    isBusy: libraries.hasActiveTasks,
+    restart() {
+      // A user who is quitting already gets the new version at the next start.
+      if (!closed) process.exitCode = RESTART_CODE;
+      void quit();
+    },
+    broadcast: (channel, payload) => window?.broadcast(channel, payload),
+  });
+  running.push(updater.close);
   const scriptedFolders = developerSetting("PICK_DIRECTORY");
   const shared = { userData, secureStorage, platform, libraries, links, scriptedFolders };
   const main: MainWindow = new desktop.MainWindow({
@@ -139,7 +156,15 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     devAddress: developerSetting("RENDERER_URL") ?? null,
     development,
     answers: () =>
-      desktop.bridgeAnswers({ ...shared, largeSaves, external, backend, backups, window: main }),
+      desktop.bridgeAnswers({
+        ...shared,
+        largeSaves,
+        external,
+        backend,
+        backups,
+        updates: updater.answers,
+        window: main,
+      }),
     startBrowser: newBrowser,
     runningCount: libraries.runningCount,
     inMaintenance: libraries.inMaintenance,
@@ -150,6 +175,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
   shown.resolve();
 
   await opened;
+  updater.onStarted();
   void main.clearHttpCache("启动");
   void closeToOthers(userData);
   if (!hasDisplay())

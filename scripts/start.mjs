@@ -1,14 +1,59 @@
-// `npm start`: sets up what is missing and runs the program.
-import { resolve } from "node:path";
-import { buildPage } from "./page.mjs";
-import { run } from "./setup.mjs";
+// `npm start`: runs the program of this folder, or a newer release that it has installed beside itself.
+// Runs on whatever Node the machine has.
+import { existsSync, readFileSync, renameSync } from "node:fs";
+import { dirname, join } from "node:path";
+import {
+  installedReleases,
+  PREPARE_SWITCH,
+  PROVEN_FILE,
+  RELEASES_SWITCH,
+  RESTART_CODE,
+} from "../host/platform/updates/installed.js";
+import { compareVersions } from "../host/platform/updates/versions.js";
+import { runChild, SIGNALS } from "./child.mjs";
 
-await buildPage();
-// The program as users start it reads no environment files.
-process.env.KESTRILON_LOCAL_MODE = "1";
-// Kept beside the packages, the compiled program starts some 200 ms sooner.
-process.env.NODE_COMPILE_CACHE = resolve("node_modules/.cache/node");
-// On Linux memory that threads have freed would otherwise stay with the program for good. Far smaller
-// steps than 16 MB make every allocation slow.
-process.env["MALLOC_TRIM_THRESHOLD_"] ??= String(2 ** 24);
-process.exitCode = await run("host/main.ts", ...process.argv.slice(2));
+const ownFolder = dirname(import.meta.dirname);
+const releasesFolder = join(ownFolder, "dist", "releases");
+const given = process.argv.slice(2);
+const args = [...given, RELEASES_SWITCH + releasesFolder];
+
+/** Importing it installs the packages and builds the page. */
+const ownProgram = () => import("./program.mjs");
+
+function newerRelease() {
+  const { version } = JSON.parse(readFileSync(join(ownFolder, "package.json"), "utf8"));
+  return installedReleases(releasesFolder).find(
+    (release) => compareVersions(release.version, version) > 0,
+  );
+}
+
+/** A release that fails before its window has ever stood is set aside, and the one before it starts. */
+async function runRelease({ folder, version }) {
+  let isInterrupted = false;
+  const interrupt = () => (isInterrupted = true);
+  for (const signal of SIGNALS) process.on(signal, interrupt);
+  const code = await runChild(process.execPath, [join(folder, "scripts", "start.mjs"), ...args]);
+  for (const signal of SIGNALS) process.off(signal, interrupt);
+  if ([0, RESTART_CODE].includes(code) || isInterrupted || existsSync(join(folder, PROVEN_FILE)))
+    return code;
+  console.error(
+    `${version} 无法启动,改用之前的版本 · ${version} did not start, so the version before it does`,
+  );
+  renameSync(folder, `${folder}-failed`);
+  return RESTART_CODE;
+}
+
+async function runNewest() {
+  // A developer means the code in this folder.
+  let release = given.includes("--dev") ? undefined : newerRelease();
+  for (; ; release = newerRelease()) {
+    const code = await (release ? runRelease(release) : (await ownProgram()).runProgram(args));
+    if (code !== RESTART_CODE) return code;
+  }
+}
+
+if (given.includes(PREPARE_SWITCH)) await ownProgram();
+else if (given.some((word) => word.startsWith(RELEASES_SWITCH)))
+  // This folder is a release, and the start script of the user's own folder waits for it.
+  process.exitCode = await (await ownProgram()).runProgram(given);
+else process.exitCode = await runNewest();

@@ -25,4 +25,5 @@ await startProgram({
   platform: (process.env["STAND_IN_PLATFORM"] ?? process.platform) as NodeJS.Platform,
   fetch: (input, init) => (isForBackend(input) ? fetch : toVendor)(input, init),
   backendUrl,
+  updateFeed: JSON.parse(process.env["STAND_IN_UPDATE_FEED"] ?? "null") ?? undefined,
 });

@@ -47,7 +47,7 @@ export class TestProgram {
   /** The user's home folder, empty at first. */
   readonly home = mkdtempSync(join(tmpdir(), "kestrilon-home-"));
   readonly #env: NodeJS.ProcessEnv;
-  readonly #running = new Set<(signal: NodeJS.Signals) => Promise<number | null>>();
+  readonly #running = new Set<(signal?: NodeJS.Signals) => Promise<number | null>>();
 
   constructor(
     vendor: StandInVendor,
@@ -96,8 +96,8 @@ export class TestProgram {
       { env: this.#env, stdio: ["ignore", "ignore", "inherit", "ipc"] },
     );
     const ended = new Promise<number | null>((resolve) => child.once("exit", resolve));
-    const stop = (signal: NodeJS.Signals) => {
-      child.kill(signal);
+    const stop = (signal?: NodeJS.Signals) => {
+      if (signal) child.kill(signal);
       return ended;
     };
     this.#running.add(stop);
@@ -121,6 +121,11 @@ export class TestProgram {
   /** Quits it as the terminal would, or by another signal; resolves to its exit codes. */
   stop(signal: NodeJS.Signals = "SIGINT"): Promise<(number | null)[]> {
     return Promise.all([...this.#running].map((stop) => stop(signal)));
+  }
+
+  /** Resolves to its exit codes when it has ended by itself. */
+  ended(): Promise<(number | null)[]> {
+    return Promise.all([...this.#running].map((wait) => wait()));
   }
 
   async remove(): Promise<void> {

@@ -54,6 +54,29 @@ export interface VerifyStatus {
   enabled: boolean;
 }
 
+/** A release that is newer than the running program. */
+export interface AvailableUpdate {
+  current: string;
+  version: string;
+  /** Empty when the feed names no date. */
+  publishedAt: string;
+  notes: string;
+}
+
+export interface UpdateState {
+  /** The running version. */
+  current: string;
+  /** Why the last check failed. */
+  checkError: string | null;
+  available: AvailableUpdate | null;
+  /** In bytes; both 0 at first. */
+  downloading: { received: number; total: number } | null;
+  /** The available release waits to be installed. */
+  downloaded: boolean;
+  /** Why the last download or install failed. */
+  error: string | null;
+}
+
 declare const types: unique symbol;
 
 /** A question of the window to the host. */
@@ -114,6 +137,11 @@ export const bridge = {
   pickDirectory: request<[], { path: string } | { error: string } | null>("pick-directory"),
   listRecentCwds: request<[], string[]>("recent-cwds"),
   rememberCwd: request<[path: string], void>("remember-cwd", "rememberCwd"),
+  /** Unless forced, the feed is asked at most once in ten minutes. */
+  checkForUpdate: request<[force: boolean], UpdateState>("update-check"),
+  downloadUpdate: request<[], void>("update-download"),
+  installUpdate: request<[], void>("update-install"),
+  onUpdateState: push<UpdateState>("update-state"),
   closeAction: {
     get: request<[], CloseAction | null>("close-action-get"),
     set: request<[action: CloseAction | null], CloseAction | null>("close-action-set"),

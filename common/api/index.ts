@@ -20,6 +20,7 @@ export {
 } from "./backup.ts";
 export {
   bridge,
+  type AvailableUpdate,
   type Bridge,
   type BridgeAnswers,
   type BridgePush,
@@ -31,6 +32,7 @@ export {
   type Purpose,
   type SecureStorageStatus,
   type ServerInfo,
+  type UpdateState,
   type VerifyStatus,
 } from "./bridge.ts";
 export { ClaimItem, EvidenceItem, InferenceInfo } from "./claims.ts";
@@ -108,6 +110,7 @@ export {
   type Region,
   SUPPORT_EMAIL,
   SUPPORT_MAILTO,
+  UPDATE_FEED,
 } from "./maker.ts";
 export { LibraryStatus, memoryRoutes, MergeCandidateItem, RunItem } from "./memory.ts";
 export { PlovikImportReceipt, PlovikMeetingPackage, PlovikReport } from "./plovik.ts";

@@ -19,3 +19,12 @@ export const REGION: Region = "global";
  * is no transcription, no model relay, no verification and no announcement.
  */
 export const DEFAULT_API_URL: Record<Region, string | null> = { cn: null, global: null };
+
+/**
+ * The folder on a web server from which the program updates itself, and the public key with which
+ * its releases are checked (`npm run release` tells it). Without both there are no updates.
+ */
+export const UPDATE_FEED: { url: string | null; publicKey: string | null } = {
+  url: null,
+  publicKey: null,
+};

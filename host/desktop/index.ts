@@ -10,3 +10,4 @@ export { currentProfile } from "./profiles.ts";
 export { createSecureStorage } from "./keys/secure-storage.ts";
 export { getLocale, initLocale, t } from "./translation.ts";
 export { createLargeSaves } from "./large-saves.ts";
+export { createAppUpdater, makersFeed } from "./updates/app-updater.ts";

@@ -14,6 +14,7 @@ import { profileChanges } from "../profile-changes.ts";
 import { readProfiles } from "../profiles.ts";
 import { saveTextFile } from "../save-file.ts";
 import { getDesktopLocale, initLocale, setLocale } from "../translation.ts";
+import type { UpdateAnswers } from "../updates/app-updater.ts";
 import { verifySwitch } from "../verify-switch.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { OutsideLinks } from "../window/outside-links.ts";
@@ -25,6 +26,7 @@ interface Desktop extends Pick<ProgramRun, "userData" | "secureStorage" | "exter
   libraries: Libraries;
   window: Pick<MainWindow, "broadcast" | "clearHttpCache">;
   links: OutsideLinks;
+  updates: UpdateAnswers;
   largeSaves: LargeSaves;
   backups: BackupController;
   /** Folders that stand in for the folder dialog's answers. */
@@ -89,6 +91,7 @@ export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
     listRecentCwds: () => recentCwds(userData),
     rememberCwd: (path) => rememberCwd(userData, absolutePath(path, "rememberCwd")),
 
+    ...desktop.updates,
     closeAction: {
       get: () => readDesktopState(userData).closeAction,
       set(action) {

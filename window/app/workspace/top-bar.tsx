@@ -1,7 +1,6 @@
-import { skipToken, useQuery } from "@tanstack/react-query";
 import { Settings } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { queryKeys } from "#window/lib";
+import { useUpdateState } from "#window/lib";
 import { NamedIconButton, SegmentedPill, Wordmark } from "#window/ui";
 import sign from "../icon.svg?inline";
 import { go, useAddress } from "./address.ts";
@@ -11,10 +10,7 @@ const VIEWS = ["graph", "memory", "relations"] as const;
 
 function SettingsButton() {
   const { t } = useTranslation("workspace");
-  const update = useQuery<{ available: unknown }>({
-    queryKey: queryKeys.updateState(),
-    queryFn: skipToken,
-  });
+  const update = useUpdateState();
   return (
     <span className="relative flex">
       <NamedIconButton
@@ -23,7 +19,10 @@ function SettingsButton() {
         onClick={() => openProfile()}
       />
       {Boolean(update.data?.available) && (
-        <span className="absolute top-0.5 right-0.5 size-1.5 rounded-full bg-accent" />
+        <span
+          data-update-dot
+          className="absolute top-0.5 right-0.5 size-1.5 rounded-full bg-accent"
+        />
       )}
     </span>
   );

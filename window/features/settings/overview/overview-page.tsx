@@ -5,6 +5,7 @@ import { NamedIconButton, LocaleToggle, Section, ThemeToggle } from "#window/ui"
 import { CloseActionRow } from "./close-action-row.tsx";
 import { MemoryCounts } from "./memory-counts.tsx";
 import { SettingRow } from "./setting-row.tsx";
+import { UpdateRow } from "./update-row.tsx";
 
 /** How much the memory holds, and what applies to the whole program. */
 export function OverviewPage({ onAddModel }: { onAddModel: () => void }) {
@@ -26,8 +27,8 @@ export function OverviewPage({ onAddModel }: { onAddModel: () => void }) {
       >
         <AgentSettings />
       </Section>
-      {/* Each row shows only where the system has its subject; the heading needs one of them. */}
-      <Section className="space-y-0 pt-4 has-[>header:only-child]:hidden" title={t("other")}>
+      <Section className="space-y-0 pt-4" title={t("other")}>
+        <UpdateRow />
         <CloseActionRow />
       </Section>
     </div>

@@ -38,6 +38,9 @@ test("all that is written beside the records has become active memories, over th
       "SELECT name FROM graph_nodes WHERE asset_class = 'nav' AND lifecycle_status = 'active' ORDER BY name",
     ),
   ).toEqual(TOPICS.map(({ name }) => name));
+  expect(new Set(column("SELECT name FROM graph_nodes WHERE asset_class <> 'nav'"))).toEqual(
+    new Set(readings.flatMap(({ assets }) => assets.map(({ name }) => name))),
+  );
   // A name that the user has explained is one person; one that nobody has is a question.
   expect(
     column("SELECT name FROM graph_nodes WHERE name IN ('陈默', 'Priya Nair') ORDER BY name"),

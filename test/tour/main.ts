@@ -31,7 +31,10 @@ const looks = {
   sizes: chosen(LOOKS.sizes),
 };
 
-await using sample = await openSample({ env: { KESTRILON_BROWSER: browserWithFonts() } });
+await using sample = await openSample({
+  hasSentenceModel: true,
+  env: { KESTRILON_BROWSER: browserWithFonts() },
+});
 const report = await tour(sample, screens, looks, FOLDER);
 console.log(`Pictures of ${names.join(", ")}: ${FOLDER}/SCREEN-LANGUAGE-THEME-SIZE.png`);
 console.log(report.join("\n") || "Nothing went wrong.");

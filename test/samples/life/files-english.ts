@@ -126,7 +126,7 @@ A1,Tea ash,0,1280 C reduction,runs off the foot
           "ent_celadon",
           "Celadon",
           "The iron glaze that four of the tiles test.",
-          "C1,Celadon,1.0",
+          "C1 | Celadon",
         ),
         fact(
           "cl_blue",

@@ -72,6 +72,23 @@ export const SCREENS: Record<string, Way> = {
     ({ records }) => ({ image: records.whiteboard, side: "record" }),
     "sidebar:sidebar.kinds.image",
   ),
+  timeline: at({ view: "memory" }),
+  "timeline-card": at(({ event }) => ({
+    view: "memory",
+    zoom: "month",
+    event: event("Call with Priya Nair"),
+  })),
+  "timeline-list": at(
+    ({ event }) => ({ view: "memory", event: event("Maggie visited") }),
+    "memory:memory.backToList",
+  ),
+  "timeline-undated": at({ view: "memory", zoom: "day" }, "memory:memory.floatingList"),
+  relations: at({ view: "relations" }),
+  "relations-entity": at(({ node }) => ({ view: "relations", node: node("Maggie Thorne") })),
+  "relations-profile": at(
+    ({ node }) => ({ view: "relations", node: node("陈默") }),
+    "graph:relations.archive",
+  ),
   "chat-new": at({ agent: "new" }),
   "chat-cited": at(({ chats }) => ({ agent: chats.cited })),
   "chat-files": at(({ chats }) => ({ agent: chats.files })),

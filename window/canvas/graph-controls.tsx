@@ -16,7 +16,7 @@ function Control({ icon: Icon, label, onPress, className, ...props }: ControlPro
       size="control"
       title={label}
       aria-label={label}
-      className={classes("not-first:-mt-px", className)}
+      className={classes("@min-[680px]:not-first:-mt-px", className)}
       onClick={() => onPress()}
       {...props}
     >
@@ -36,7 +36,7 @@ interface GraphControlsProps {
   linking?: boolean;
 }
 
-/** The buttons at a stage's lower right. They stay where they are, whatever opens. */
+/** The buttons at a stage's lower right. Where the composer would cover them, they form a row above it. */
 export function GraphControls({
   levels,
   onZoomIn,
@@ -47,12 +47,12 @@ export function GraphControls({
 }: GraphControlsProps) {
   const { t } = useTranslation("graph", { keyPrefix: "graph" });
   return (
-    <div className="absolute right-9 bottom-11 z-10 flex flex-col gap-2">
-      <div className="flex flex-col">
+    <div className="absolute right-9 bottom-11 z-10 flex flex-col gap-2 @max-[680px]:bottom-[calc(var(--composer-h,118px)+42px)] @max-[680px]:flex-row">
+      <div className="flex [flex-direction:inherit]">
         <Control icon={Plus} label={t(levels ? "zoomInLevel" : "zoomIn")} onPress={onZoomIn} />
         <Control icon={Minus} label={t(levels ? "zoomOutLevel" : "zoomOut")} onPress={onZoomOut} />
       </div>
-      <div className="flex flex-col">
+      <div className="flex [flex-direction:inherit]">
         <Control icon={RotateCw} label={t("refresh")} onPress={onReset} />
         {onLink && (
           <Control

@@ -32,7 +32,7 @@ function intervalDateLabel(time: string): string {
 export function intervalRangeLabel(
   from: string,
   to: string | null | undefined,
-  now: number,
+  now = Date.now(),
 ): string {
   const hasBegun = (calendarTime(from) ?? Infinity) <= now;
   const end = to

@@ -81,6 +81,15 @@ export function useNodeDetail(nodeId: string | null | undefined, view: GraphView
   });
 }
 
+/** The user's own node has no profile. */
+export function useEntityProfile(entityId: string) {
+  return useQuery({
+    queryKey: queryKeys.entityProfile(entityId),
+    queryFn: ({ signal }) => api(routes.growth.entityProfile, { params: { entityId }, signal }),
+    enabled: entityId !== "" && entityId !== "self",
+  });
+}
+
 export function useGraphSearch(query: string, view: GraphView) {
   const q = query.trim();
   return useQuery({

@@ -20,3 +20,5 @@ export { invalidateMemory } from "./operate.ts";
 export { MemoryPolicyActions } from "./policy-actions.tsx";
 export { deletedSources, memorySources } from "./sources.ts";
 export { MemoryStateLine } from "./state-line.tsx";
+export { CardSection, type EntityLinks } from "./entity-archive.tsx";
+export { EntityProfileCard } from "./entity-card.tsx";

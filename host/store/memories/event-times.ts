@@ -38,7 +38,8 @@ export function addRange(
   { from, to }: { from?: string | undefined; to?: string | undefined },
 ): void {
   if (from) conditions.add(`${column} >= date(?, '-2 days')`, from);
-  if (to) conditions.add(`${column} < date(?, '+2 days')`, to);
+  // SQLite has no date after the year 9999; "9999-13" stands behind them all.
+  if (to) conditions.add(`${column} < coalesce(date(?, '+2 days'), '9999-13')`, to);
   if (from) conditions.add(`${dayOf(column)} >= julianday(?)`, from);
   if (to) conditions.add(`${dayOf(column)} < julianday(?)`, to);
 }

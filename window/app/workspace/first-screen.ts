@@ -6,9 +6,9 @@ const SETTLE_MS = 1000;
 /** Whether the first screen stands, so that work for later may begin. */
 export const isSettled = new Store(false);
 
-export function settleSoon(then: () => void): void {
+export function settleSoon(...later: (() => void)[]): void {
   setTimeout(() => {
     isSettled.set(true);
-    then();
+    for (const work of later) work();
   }, SETTLE_MS);
 }

@@ -1,6 +1,8 @@
 import { Suspense, useEffect, type ReactNode } from "react";
 import { DropZone } from "#window/features/composer";
 import { preloadChatPage } from "#window/features/conversation";
+import { preloadRelationsStage } from "#window/features/relations";
+import { preloadMemoryStage } from "#window/features/timeline";
 import { useStore } from "#window/lib";
 import { classes, InSight, OfflineBanner, SecureStorageAlert, Toaster } from "#window/ui";
 import { overlayOf } from "./address-operations.ts";
@@ -68,7 +70,7 @@ function MainArea({ children }: { children: ReactNode }) {
 
 /** The window's one screen. */
 export function WorkspacePage() {
-  useEffect(() => settleSoon(preloadChatPage), []);
+  useEffect(() => settleSoon(preloadChatPage, preloadMemoryStage, preloadRelationsStage), []);
   const showOnboarding = useShowOnboarding();
   return (
     <>

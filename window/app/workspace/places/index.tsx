@@ -6,12 +6,14 @@ import { ConversationPlace } from "./conversation.tsx";
 import { LibraryStage } from "./library-stage.tsx";
 import { ImagePlace } from "./image.tsx";
 import { RecordPlace } from "./record.tsx";
+import { RelationsPlace } from "./relations.tsx";
+import { TimelinePlace } from "./timeline.tsx";
 
 /** What stands behind everything, by view. A covered stage is not `active`: it neither draws nor polls. */
 export const STAGES: Record<WorkspaceSearch["view"], ComponentType<{ active: boolean }>> = {
   graph: LibraryStage,
-  memory: LibraryStage,
-  relations: LibraryStage,
+  memory: TimelinePlace,
+  relations: RelationsPlace,
 };
 
 /** What may cover the stage. */

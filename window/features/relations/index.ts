@@ -1,0 +1,1 @@
+export { preloadRelationsStage, RelationsStage } from "./lazy-stage.ts";

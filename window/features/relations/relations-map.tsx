@@ -1,0 +1,100 @@
+import { useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import { useStore, type Store } from "#window/lib";
+import { classes } from "#window/ui";
+import { project, type Camera } from "./camera.ts";
+import { relationLabels } from "./labels.ts";
+import { EntityMark, RelationLine, SelfMark } from "./map-marks.tsx";
+import { relationPoints, UNDATED_Y, type Focus } from "./places.ts";
+import { RELATION_RINGS, type RelationEntity } from "./ranking.ts";
+import { useMapInput } from "./use-map-input.ts";
+
+const RING_OPACITY = { month: 0.075, quarter: 0.05, halfYear: 0.035 };
+/** The rings' labels stand towards the upper left: the angle in radians, and their width in pixels. */
+const RING_LABEL_ANGLE = -2.2;
+const RING_LABEL_WIDTH = 62;
+
+interface RelationsMapProps {
+  active: boolean;
+  /** Those whose kind is shown, in ranking order. */
+  entities: RelationEntity[];
+  focus: Focus;
+  /** Only the map reads it, so a drag draws nothing else anew. */
+  camera: Store<Camera>;
+  onSelect: (id?: string) => void;
+}
+
+export function RelationsMap({ active, entities, focus, camera, onSelect }: RelationsMapProps) {
+  const { t } = useTranslation("graph", { keyPrefix: "relations" });
+  const { size, input } = useMapInput(camera, () => onSelect());
+  const points = useMemo(() => relationPoints(entities, focus), [entities, focus]);
+  const { self, scale, hasUndated, drawn } = project(points, size, useStore(camera));
+  const { width, height } = size;
+
+  const bandLabels = RELATION_RINGS.map(({ band, radius }) => {
+    const distance = radius * scale - 16;
+    const x = self.x + Math.cos(RING_LABEL_ANGLE) * distance;
+    const y = self.y + Math.sin(RING_LABEL_ANGLE) * distance + 4;
+    return { text: t(`bands.${band}`), x, y, w: RING_LABEL_WIDTH };
+  });
+  if (hasUndated)
+    bandLabels.push({
+      text: t("bands.unknown"),
+      x: self.x,
+      y: self.y + UNDATED_Y * scale - 16,
+      w: RING_LABEL_WIDTH,
+    });
+  // The user's own disc is as high as two labels.
+  const selfBoxes = [-4, 12].map((down) => ({ x: self.x, y: self.y + down, w: 24 }));
+  const labels = active ? relationLabels(drawn, focus, [...bandLabels, ...selfBoxes]) : undefined;
+  const selected = active ? drawn.find(({ id }) => id === focus.selected) : undefined;
+
+  return (
+    <svg
+      role="img"
+      aria-label={t("map")}
+      aria-description={t("legend")}
+      viewBox={`${-width / 2} ${-height / 2} ${width} ${height}`}
+      className={classes(
+        "min-h-0 w-full flex-1 basis-0 cursor-grab touch-none select-none active:cursor-grabbing",
+        !active && "pointer-events-none opacity-30",
+      )}
+      {...input}
+    >
+      {width > 0 && height > 0 && (
+        <g fill="none" textAnchor="middle" className="pointer-events-none">
+          {RELATION_RINGS.toReversed().map(({ band, radius }) => (
+            <circle
+              key={band}
+              cx={self.x}
+              cy={self.y}
+              r={radius * scale}
+              fill="var(--ring)"
+              opacity={RING_OPACITY[band]}
+            />
+          ))}
+          {active &&
+            bandLabels.map(({ text, x, y }) => (
+              <text key={text} x={x} y={y} className="fill-hint text-[10px]">
+                {text}
+              </text>
+            ))}
+          {selected &&
+            drawn
+              .filter(({ id }) => focus.neighbors.has(id))
+              .map((neighbor) => <RelationLine key={neighbor.id} from={selected} to={neighbor} />)}
+          <SelfMark {...self} />
+          {drawn.map((point) => (
+            <EntityMark
+              key={point.id}
+              point={point}
+              focus={focus}
+              label={labels?.get(point.id)}
+              onSelect={onSelect}
+            />
+          ))}
+        </g>
+      )}
+    </svg>
+  );
+}

@@ -1,0 +1,91 @@
+import type { BoundTimelineItem } from "#api";
+import type { Frame, PlacedPoint } from "./frame.ts";
+import { orbitPlace, type Disc, type OrbitPlace } from "./geometry.ts";
+import { KID_TEXT_OFFSET, placeKid, placeRingLabel } from "./label-places.ts";
+
+/** The speed of every orbit, in radians a second. */
+const TURN = 0.068;
+/** Memories at this depth or farther away can't be clicked. */
+const FAR_DEPTH = 0.25;
+const LABEL_ALPHA_MAX = 0.8;
+
+interface Orbiter extends OrbitPlace {
+  item: BoundTimelineItem;
+  index: number;
+  /** Names the memory's labels from frame to frame. */
+  id: string;
+  alpha: number;
+}
+
+/** The memories that circle a point, from far to near. Their labels keep clear of `avoid`. */
+export function drawOrbit(frame: Frame, point: PlacedPoint, avoid: Disc | undefined): void {
+  const { brush, palette, time, hits } = frame;
+  const { items, isSelected, key } = point;
+  const dimmed = palette.mode === "light" ? 0.78 : 0.5;
+  const weight = isSelected ? 1 : dimmed;
+  const orbiters = items.map((item, index): Orbiter => {
+    const phase = TURN * time + 1.9 * point.index + (2 * Math.PI * index) / items.length;
+    const place = orbitPlace(point, isSelected ? 138 : 84, phase);
+    const alpha = (0.26 + 0.66 * place.depth) * weight;
+    return { ...place, item, index, id: `${key}|${item.eventId}`, alpha };
+  });
+
+  for (const orbiter of orbiters.toSorted((a, b) => a.depth - b.depth)) {
+    const { x, y, k, depth, item, alpha } = orbiter;
+    if (depth > FAR_DEPTH)
+      hits.push({
+        type: "memory",
+        index: point.index,
+        key,
+        item,
+        x,
+        y,
+        r: (isSelected ? 11 : 8) * k,
+      });
+    const color = palette.mute;
+    brush.line(point, orbiter, { color, width: 0.7, alpha: (0.06 + 0.14 * depth) * weight });
+    if (isSelected) drawBranches(frame, orbiter, avoid);
+    const breath = 1 + 0.08 * Math.sin(1.2 * time + orbiter.index);
+    brush.disc({ x, y, r: (isSelected ? 3.3 : 2.8) * breath * k }, { color, alpha });
+    drawTitle(frame, orbiter, isSelected, weight, avoid);
+  }
+}
+
+function drawTitle(
+  { brush, palette, fades, width: canvasWidth }: Frame,
+  orbiter: Orbiter,
+  isSelected: boolean,
+  weight: number,
+  avoid: Disc | undefined,
+): void {
+  const { title } = orbiter.item;
+  const size = (isSelected ? 12.5 : 9.6) * orbiter.k;
+  const font = brush.sans(size);
+  const strength = Math.max(0.3 + 0.65 * orbiter.depth, palette.mode === "light" ? 0.5 : 0);
+  const alpha = Math.min(LABEL_ALPHA_MAX, strength * weight);
+  const color = isSelected ? palette.text : palette.mute;
+  const text = { width: brush.width(title, font), size };
+  for (const [spot, fade] of fades.of(
+    orbiter.id,
+    placeRingLabel(orbiter, text, canvasWidth, avoid),
+  ))
+    brush.text(title, spot, { font, color, align: spot.align, alpha: alpha * fade });
+}
+
+/** The names of the nodes that a memory hangs on. */
+function drawBranches({ brush, palette, fades }: Frame, orbiter: Orbiter, avoid: Disc | undefined) {
+  const { k, depth, alpha } = orbiter;
+  const color = palette.mute;
+  const size = 9.2 * k;
+  const font = brush.sans(size);
+  for (const [index, { name }] of orbiter.item.relatedAssets.entries()) {
+    const wanted = { x: orbiter.x + (34 + 10 * index) * k, y: orbiter.y + (16 + 14 * index) * k };
+    const placing = placeKid(wanted, { width: brush.width(name, font), size }, avoid);
+    for (const [spot, fade] of fades.of(`${orbiter.id}|${index}`, placing)) {
+      const dot = { x: wanted.x, y: spot.y - KID_TEXT_OFFSET.y, r: 1.5 * k };
+      brush.line(orbiter, dot, { color, width: 0.6, alpha: (0.1 + 0.2 * depth) * fade });
+      brush.disc(dot, { color, alpha: alpha * 0.7 * fade });
+      brush.text(name, spot, { font, color, align: "left", alpha: alpha * 0.62 * fade });
+    }
+  }
+}

@@ -1,0 +1,44 @@
+import type { TimelineItem } from "#api";
+import type { CanvasPalette } from "#window/canvas";
+import type { FloatingMark, TimelinePoint } from "../points.ts";
+import type { Brush } from "./brush.ts";
+import type { Disc } from "./geometry.ts";
+import type { Fades } from "./label-places.ts";
+
+export interface MemorySceneData {
+  /** Five at most, the earliest first. */
+  points: TimelinePoint[];
+  selIdx: number;
+  canShiftEarlier: boolean;
+  canShiftLater: boolean;
+  floats: FloatingMark[];
+  todayKey: string;
+}
+
+/** What a click can mean. `index` is that of the point. */
+export type TimelineTarget =
+  | { type: "point"; index: number; key: string }
+  | { type: "memory"; index: number; key: string; item: TimelineItem }
+  | { type: "float"; item: TimelineItem }
+  | { type: "direction"; direction: -1 | 1 };
+
+export type TimelineHit = Disc & TimelineTarget;
+
+/** All that one picture is drawn with. */
+export interface Frame {
+  brush: Brush;
+  palette: CanvasPalette;
+  width: number;
+  height: number;
+  /** For how many seconds the scene has been moving. */
+  time: number;
+  fades: Fades;
+  /** Collects what can be clicked, in the order of drawing. */
+  hits: TimelineHit[];
+}
+
+/** A point with its place in the picture. */
+export interface PlacedPoint extends TimelinePoint, Disc {
+  index: number;
+  isSelected: boolean;
+}

@@ -1,0 +1,2 @@
+export { MemoryStage, preloadMemoryStage } from "./lazy-stage.ts";
+export { useTimelineIsEmpty } from "./queries.ts";

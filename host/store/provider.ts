@@ -98,6 +98,7 @@ export class SqliteStoreProvider {
     const { store, db } = opened;
     let isToClear = false;
     try {
+      store.erasure.hurry(ERASING_MS);
       isToClear = firstPageToClear(db) !== null;
       checkpoint(db);
     } finally {
@@ -108,6 +109,7 @@ export class SqliteStoreProvider {
 }
 
 /** The program ends within two seconds after the user has left it. */
+const ERASING_MS = 500;
 const CLEARING_MS = 300;
 
 function clearInTime(path: string): void {

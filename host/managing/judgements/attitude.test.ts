@@ -49,13 +49,21 @@ test("an attitude began in the past, towards something that exists", () => {
 
 test("an attitude to an event is as sensitive as the event, whose title it repeats", () => {
   const store = openTestStore();
-  const says = { title: "体检".repeat(30), eventType: "event" } as const;
-  const { memoryId: targetId } = remember(store, says, { memoryKind: "event" });
-  store.memory.patchEvent(targetId, { callPolicy: "soft_only" });
+  const says = {
+    title: "体检".repeat(30),
+    eventType: "event",
+  } as const;
+  const { memoryId: targetId } = remember(store, { ...says, sensitiveCategories: ["health"] }, { memoryKind: "event" });
+  store.memory.patchEvent(targetId, { callPolicy: "soft_only", visibility: "hidden" });
   const attitude = { targetKind: "event", targetId, stance: "undecided" } as const;
   const { nodeId, edgeId } = recordAttitude(store, attitude).result;
   expect(edgeId).toBeNull();
   const node = store.graph.getNode(nodeId)!;
-  expect(node).toMatchObject({ callPolicy: "soft_only", sourceEventIds: [targetId] });
+  expect(node).toMatchObject({
+    callPolicy: "soft_only",
+    visibility: "hidden",
+    sensitiveCategories: ["health"],
+    sourceEventIds: [targetId],
+  });
   expect(node.name).toHaveLength(40);
 });

@@ -94,7 +94,8 @@ export function recordAttitude(
     insertUserContribution(store, "node", nodeId, opinion, snapshotId, changes);
     reproject(store, "node", nodeId, "attitude", changes);
     // The opinion repeats the memory's title, so whoever may not see the one doesn't see the other.
-    patchAccess(store, "node", nodeId, { callPolicy: target.row.callPolicy });
+    const { callPolicy, visibility } = target.row;
+    patchAccess(store, "node", nodeId, { callPolicy, visibility });
 
     const link = (toNodeId: string, relation: "related_to" | "supersedes", why: string) => {
       const ends = { fromNodeId: nodeId, toNodeId, relation, scope: DEFAULT_SCOPE };
@@ -141,6 +142,7 @@ function opinionAbout(
     evidenceLevel: "direct",
     ...subjectMatterOf(target),
     scope: target.row.scope,
+    sensitiveCategories: target.row.sensitiveCategories,
     fields: ["name", "description", "stance"],
   };
 }

@@ -3,31 +3,44 @@ import { reprojectMany, withMemoryTx, type ChangeAccumulator, type MemoryTxResul
 import { failRun } from "#publishing";
 import { nowIso, type ChunkRecord, type MemoryRef, type SqliteStoreImpl } from "#store";
 import { normalizeForMatch } from "#text";
+import { findMemory } from "../memory.ts";
 import { managingMessages } from "../texts.ts";
 import { overlap, redactText, spanAfterRedaction, TOMBSTONE, wholeSpan } from "./tombstone.ts";
 
-/** A span of a chunk's text, in UTF-16 code units; the end doesn't belong to it. */
-export type RedactionTarget = { kind: "chunk"; id: string; start: number; end: number };
+/**
+ * A span of a chunk's text, a node's description or an event's body, in UTF-16 code units; the end doesn't
+ * belong to it.
+ */
+export type RedactionTarget = {
+  kind: "chunk" | "node" | "event";
+  id: string;
+  start: number;
+  end: number;
+};
+
+type Span = [from: number, to: number];
+
+/** The span that went, and the memories that are to be computed anew. */
+type Redacted = { span: Span; memories: MemoryRef[] };
 
 /**
- * Removes a span of a record's text for good, together with every quotation of it; only its position is
- * remembered. False when there is no such chunk.
+ * Removes a span of text for good, from a record together with every quotation of it; only its position is
+ * remembered. False when there is no such target.
  */
 export function redactSpan(
   store: SqliteStoreImpl,
   { kind, id, start, end }: RedactionTarget,
 ): MemoryTxResult<boolean> {
   return store.transaction(() => {
-    store.afterCommit(() => store.erasure.begin());
-    const chunk = store.chunks.get(id);
-    if (chunk?.sourceId) endReading(store, chunk.sourceId);
+    const sourceId = kind === "chunk" && store.chunks.get(id)?.sourceId;
+    if (sourceId) endReading(store, sourceId);
     return withMemoryTx(store, `redact:${kind}:${id}`, (changes) => {
-      if (!chunk) return false;
-      const [from, to] = wholeSpan(chunk.content, start, end);
-      const memories = redactChunk(store, chunk, [from, to], changes);
-      for (const [other, span] of samePassages(store, chunk, [from, to])) {
-        memories.push(...redactChunk(store, other, span, changes));
-      }
+      const redacted =
+        kind === "chunk"
+          ? redactRecord(store, id, [start, end], changes)
+          : redactMemory(store, kind, id, [start, end]);
+      if (!redacted) return false;
+      const [from, to] = redacted.span;
       store.privacy.addRedaction({
         targetKind: kind,
         targetId: id,
@@ -36,10 +49,48 @@ export function redactSpan(
         actor: "user",
         createdAt: nowIso(),
       });
-      reprojectMany(store, memories, "redact", changes);
+      reprojectMany(store, redacted.memories, "redact", changes);
+      store.erasure.request(kind === "chunk" ? ["chunk", "node", "event"] : [kind]);
+      store.afterCommit(() => store.erasure.begin());
       return true;
     });
   });
+}
+
+/** The span goes from everything that was ever said about the memory, each text counted by itself. */
+function redactMemory(
+  store: SqliteStoreImpl,
+  memoryKind: "node" | "event",
+  memoryId: string,
+  span: Span,
+): Redacted | null {
+  if (!findMemory(store, memoryKind, memoryId)) return null;
+  const field = memoryKind === "node" ? "description" : "body";
+  for (const { contribId, assertion } of store.contributions.listByMemory(memoryKind, memoryId)) {
+    const text = assertion[field];
+    if (typeof text !== "string") continue;
+    const redacted = { ...assertion, [field]: redactText(text, ...span) };
+    store.contributions.updateAssertion(contribId, redacted, nowIso());
+  }
+  const memory = { memoryKind, memoryId };
+  store.admin.forgetHistory(memory);
+  return { span, memories: [memory] };
+}
+
+function redactRecord(
+  store: SqliteStoreImpl,
+  chunkId: string,
+  wanted: Span,
+  changes: ChangeAccumulator,
+): Redacted | null {
+  const chunk = store.chunks.get(chunkId);
+  if (!chunk) return null;
+  const span = wholeSpan(chunk.content, ...wanted);
+  const memories = redactChunk(store, chunk, span, changes);
+  for (const [other, passage] of samePassages(store, chunk, span)) {
+    memories.push(...redactChunk(store, other, passage, changes));
+  }
+  return { span, memories };
 }
 
 /** A run that has the old text in its hands would write it down again. */
@@ -48,8 +99,6 @@ function endReading(store: SqliteStoreImpl, sourceId: string): void {
     if (status === "running") failRun(store, runId, messages(managingMessages).redactedMeanwhile);
   }
 }
-
-type Span = [from: number, to: number];
 
 /** How many characters on either side tell a passage from others with the same words. */
 const CONTEXT = 20;
@@ -94,9 +143,17 @@ function redactChunk(
   }
   if (!sourceId) return memories;
 
-  const removed = content.slice(...redacted);
+  const chunks = store.chunks.listBySource(sourceId);
+  const words = quoteCleaner(chunks, content, redacted, removedQuotes);
+  for (const heading of new Set(chunks.flatMap(({ anchor }) => anchor.path ?? []))) {
+    const cleaned = words(heading);
+    if (cleaned === heading) continue;
+    const at = content.lastIndexOf(heading, redacted[1] - 1);
+    const rest = at < 0 ? cleaned : redactText(heading, redacted[0] - at, redacted[1] - at);
+    store.privacy.replaceHeading(sourceId, heading, rest);
+  }
   store.privacy.changeQuotes(sourceId, {
-    words: quoteCleaner(store, sourceId, removed, removedQuotes),
+    words,
     placed: (quote) => {
       if (quote.chunkId !== chunkId) return quote;
       const span = spanAfterRedaction(quote.span, redacted);
@@ -106,24 +163,23 @@ function redactChunk(
   return memories;
 }
 
-/** Takes the removed text out of quotations, but not out of those that stand elsewhere in the record. */
+/** Takes the removed text out of quotations, but not out of those that still stand in the record. */
 function quoteCleaner(
-  store: SqliteStoreImpl,
-  sourceId: string,
-  removed: string,
+  chunks: readonly ChunkRecord[],
+  before: string,
+  redacted: Span,
   removedQuotes: readonly string[],
 ): (quote: string) => string {
+  const removed = before.slice(...redacted);
   const removedWords = normalizeForMatch(removed);
+  const wordsBefore = normalizeForMatch(before);
+  const wordsAfter = normalizeForMatch(redactText(before, ...redacted));
   const gone = new Set(removedQuotes.map(normalizeForMatch));
-  let chunks: ChunkRecord[] | undefined;
-  const stillStands = (quote: string) => {
-    chunks ??= store.chunks.listBySource(sourceId);
-    return chunks.some(({ content }) => content.includes(quote));
-  };
   return (quote) => {
     const words = normalizeForMatch(quote);
-    const isConcerned = gone.has(words) || (removedWords && words.includes(removedWords));
-    if (!isConcerned || stillStands(quote)) return quote;
-    return quote.includes(removed) ? quote.replaceAll(removed, TOMBSTONE) : TOMBSTONE;
+    const isCut = wordsBefore.includes(words) && !wordsAfter.includes(words);
+    const isConcerned = isCut || gone.has(words) || (removedWords && words.includes(removedWords));
+    if (!isConcerned || chunks.some(({ content }) => content.includes(quote))) return quote;
+    return removed && quote.includes(removed) ? quote.replaceAll(removed, TOMBSTONE) : TOMBSTONE;
   };
 }

@@ -8,6 +8,7 @@ import { sampleRun } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
 import {
   correctEvidence,
+  updateEvent,
   deleteMemorySources,
   recordAttitude,
   redactSpan,
@@ -128,6 +129,29 @@ test("redacted texts are nowhere in the library's file", async () => {
   expect(await file.leftOf([...removed, "QUOKKA", "结尾"])).toEqual(["结尾"]);
 });
 
+test.each([
+  [
+    "node",
+    { name: "住址", assetClass: "knowledge", kind: "claim", description: "住在 Wombatgasse。" },
+  ],
+  ["event", { title: "搬家", body: "住在 Wombatgasse。" }],
+] as const)(
+  "a redacted %s shows the tombstone, and its history forgets the words",
+  async (kind, says) => {
+    using file = openFile();
+    const { store } = file;
+    const { memoryId: id } = remember(store, says, { memoryKind: kind, quote: "住在" });
+    updateEvent(store, { eventId: id, patch: { body: "住在 Wombatgasse！" } });
+    expect(redactSpan(store, { kind, id, start: 3, end: 14 }).result).toBe(true);
+    expect(store.graph.getNode(id)?.description ?? store.memory.get(id)?.body).toContain(
+      `住在 ${TOMBSTONE}`,
+    );
+    expect(store.privacy.listRedactions(kind, id)).toMatchObject([{ spanStart: 3, spanEnd: 14 }]);
+    expect(redactSpan(store, { kind, id: "gone", start: 0, end: 1 }).result).toBe(false);
+    expect(await file.leftOf(["Wombatgasse"])).toEqual([]);
+  },
+);
+
 test("a passage is redacted in the earlier texts of its record too", () => {
   const store = openTestStore();
   const source = { sourceId: "source_1" };
@@ -189,6 +213,41 @@ test.each([
   expect(store.privacy.listOperationSnapshots(1)).toMatchObject([
     { operation: "delete", targets: ["source_1"] },
   ]);
+  store.erasure.begin();
+  expect(await file.leftOf(["Quokka"])).toEqual([]);
+});
+
+test("what only cancelled readings have said goes with the last of their records", () => {
+  const store = openTestStore();
+  const says = { title: "确诊" };
+  const cancelled = {
+    memoryKind: "event",
+    contribution: { status: "retracted" },
+    evidence: { status: "retracted" },
+  } as const;
+  const first = remember(store, says, { memoryKind: "event" });
+  const { memoryId } = first;
+  store.contributions.setStatus([first.contribId], "retracted", "2026-03-01T08:00:00.000Z");
+  store.evidence.setStatus([first.evidenceId], "retracted");
+  const second = remember(store, says, { ...cancelled, memoryId });
+
+  const remove = (sourceId: string) =>
+    deleteMemorySources(store, { sourceIds: [sourceId], mode: "exclusive" }).result.exclusiveEvents;
+  expect(remove(first.sourceId)).toEqual([]);
+  expect(remove(second.sourceId)).toEqual([memoryId]);
+  expect(store.memory.get(memoryId)).toBeNull();
+});
+
+test("a kept memory names only its own deleted record, and a corrected quote goes with it", async () => {
+  using file = openFile();
+  const { store } = file;
+  const says = { name: "甲", assetClass: "knowledge", kind: "claim" } as const;
+  const own = remember(store, says, { content: "Quokka eins, Quokka zwei", quote: "Quokka eins" });
+  correctEvidence(store, { evidenceId: own.evidenceId, quote: "Quokka zwei" });
+  const sourceIds = [own.sourceId, remember(store, says).sourceId];
+  deleteMemorySources(store, { sourceIds, mode: "keep_structure" });
+  const { attributes } = store.contributions.get(own.contribId)!.assertion;
+  expect(attributes?.["deletedSourceIds"]).toEqual([own.sourceId]);
   store.erasure.begin();
   expect(await file.leftOf(["Quokka"])).toEqual([]);
 });

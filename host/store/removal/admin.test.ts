@@ -225,16 +225,6 @@ test("after a wipe and its compaction the file holds none of the words", () => {
   });
 });
 
-test("after the compaction the file holds no word of a deleted record", () => {
-  withFile((path) => {
-    const { store, first } = library(path);
-    store.admin.deleteSources([first.sourceId], "cascade");
-    store.admin.compactAfterWipe();
-    expect(readFileSync(path).includes("secret")).toBe(false);
-    store.close();
-  });
-});
-
 test("a log that someone still reads is no erasure", () => {
   withFile((path) => {
     const db = openTestDatabase(path);

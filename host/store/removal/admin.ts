@@ -2,6 +2,7 @@ import { parseJson, toJson } from "../sql/columns.ts";
 import { LISTED } from "../sql/conditions.ts";
 import type { MemoryRef } from "../provenance/contributions.ts";
 import { detachDeletedSources } from "./deleted-source.ts";
+import { Erasure } from "./erasure.ts";
 import { SqliteDictionaryStore } from "../dictionary/dictionary.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 import type { MemorySources } from "../provenance/evidence.ts";
@@ -15,7 +16,7 @@ export type SourceDeletionImpact = {
   /** How many of the given records exist. */
   sources: number;
   chunks: number;
-  /** Memories that no other record supports. */
+  /** Memories that no other record supports, and those that only these records once supported. */
   exclusiveNodes: string[];
   sharedNodes: string[];
   edges: number;
@@ -35,6 +36,15 @@ export type WipeCounts = {
   events: number;
   dictionary: number;
 };
+
+/** Whether the memory that a row names has a row of its own. */
+const MEMORY_EXISTS = `CASE memory_kind
+  WHEN 'node' THEN EXISTS (SELECT 1 FROM graph_nodes WHERE node_id = memory_id)
+  WHEN 'event' THEN EXISTS (SELECT 1 FROM memory_events WHERE event_id = memory_id)
+  ELSE EXISTS (SELECT 1 FROM graph_edges WHERE edge_id = memory_id) END`;
+
+/** Under these names recorded operations repeat the words of a memory. */
+const WORDS = "'$.name', '$.aliases', '$.description', '$.title', '$.body'";
 
 const MANIFEST_TABLES = [
   "sources",
@@ -101,10 +111,30 @@ export class SqliteAdminStore {
     return this.#impactOn(this.memoriesTouching(sourceIds), sourceIds);
   }
 
+  /** What a cancelled or repeated reading of the sources has left: nothing else ever spoke for it. */
+  #abandonedBy(sourceIds: string[]): MemoryRef[] {
+    return this.#db
+      .prepare<MemoryRef>(
+        `WITH given AS MATERIALIZED (SELECT value FROM json_each(?))
+         SELECT DISTINCT memory_kind AS memoryKind, memory_id AS memoryId
+         FROM memory_contributions AS said
+         WHERE source_id IN given AND status NOT IN ('active', 'provisional') AND ${MEMORY_EXISTS}
+           AND NOT EXISTS (
+             SELECT 1 FROM memory_contributions
+             WHERE memory_kind = said.memory_kind AND memory_id = said.memory_id
+               AND (status IN ('active', 'provisional') OR source_id NOT IN given)
+           )`,
+      )
+      .all(toJson(sourceIds));
+  }
+
   #impactOn(touched: MemorySources[], sourceIds: string[]): SourceDeletionImpact {
     const given = new Set(sourceIds);
+    const known = new Set(touched.map(({ memoryId }) => memoryId));
+    const abandoned = this.#abandonedBy(sourceIds).filter(({ memoryId }) => !known.has(memoryId));
+    const memories = [...touched, ...abandoned.map((memory) => ({ ...memory, sourceIds: [] }))];
     const idsOf = (kind: MemoryRef["memoryKind"], exclusive: boolean) =>
-      touched
+      memories
         .filter((memory) => memory.memoryKind === kind)
         .filter((memory) => memory.sourceIds.every((id) => given.has(id)) === exclusive)
         .map((memory) => memory.memoryId);
@@ -141,6 +171,10 @@ export class SqliteAdminStore {
       }
       this.deleteNodes(nodes);
       this.deleteEvents(events);
+      // Also memories that lose only some of their words had them in their index.
+      new Erasure(this.#db).request(
+        impact.chunks > 0 ? ["chunk", "node", "event"] : ["node", "event"],
+      );
       const deleted = { node: new Set(nodes), event: new Set(events), edge: new Set<string>() };
       const reproject = touched
         .filter(({ memoryKind, memoryId }) => !deleted[memoryKind].has(memoryId))
@@ -198,6 +232,16 @@ export class SqliteAdminStore {
     });
   }
 
+  /** Removes what a memory has said so far from its versions and from the operations on it. */
+  forgetHistory({ memoryKind, memoryId }: MemoryRef): void {
+    const ids = toJson([memoryId]);
+    this.#delete(
+      `memory_versions WHERE memory_kind = '${memoryKind}' AND memory_id IN ${LISTED}`,
+      ids,
+    );
+    this.#forgetRecordedWords(ids);
+  }
+
   /** Empties the memory and tells what was there. Call it outside any transaction. */
   wipeMemory(): WipeCounts {
     const counts = {
@@ -217,7 +261,7 @@ export class SqliteAdminStore {
     return new SqliteMetaStore(this.#db).get(GENERATION_KEY);
   }
 
-  /** Makes deleted content unrecoverable; a failure means that it may still be in the file. */
+  /** Makes wiped content unrecoverable; a failure means that it may still be in the file. */
   compactAfterWipe(): void {
     compact(this.#db);
   }
@@ -283,14 +327,56 @@ export class SqliteAdminStore {
         )
         .run(nowIso(), ids);
     }
+    const dropped = keepStructure ? [] : this.#droppedMemories(ids);
     detachDeletedSources(this.#db, sourceIds, keepStructure);
+    for (const [kind, memories] of Map.groupBy(dropped, ({ memoryKind }) => memoryKind)) {
+      this.#deleteProvenance(kind, toJson(memories.map(({ memoryId }) => memoryId)));
+    }
+    this.#deleteOwnTags(ids);
     this.#delete(`sources WHERE source_id IN ${LISTED}`, ids);
+  }
+
+  /** A tag that nothing else has would go on telling what the sources were about. */
+  #deleteOwnTags(ids: string): void {
+    this.#db
+      .prepare(
+        `DELETE FROM tags WHERE tag_id IN (SELECT tag_id FROM source_tags WHERE source_id IN ${LISTED})
+         AND NOT EXISTS (SELECT 1 FROM source_tags WHERE tag_id = tags.tag_id AND source_id NOT IN ${LISTED})
+         AND NOT EXISTS (SELECT 1 FROM node_tags WHERE tag_id = tags.tag_id)`,
+      )
+      .run(ids, ids);
+  }
+
+  /** Ids under which the sources spoke and that a merge dropped: what was said lives on in copies. */
+  #droppedMemories(sourceIds: string): MemoryRef[] {
+    return this.#db
+      .prepare<MemoryRef>(
+        `SELECT DISTINCT memory_kind AS memoryKind, memory_id AS memoryId
+         FROM memory_contributions AS said
+         WHERE source_id IN ${LISTED} AND NOT ${MEMORY_EXISTS} AND NOT EXISTS (
+           SELECT 1 FROM memory_contributions
+           WHERE memory_kind = said.memory_kind AND memory_id = said.memory_id
+             AND status IN ('active', 'provisional')
+         )`,
+      )
+      .all(sourceIds);
+  }
+
+  #forgetRecordedWords(memoryIds: string): void {
+    this.#db
+      .prepare(
+        `UPDATE operation_snapshots SET after_state = json_remove(after_state, ${WORDS}),
+           before_state = json_remove(before_state, ${WORDS}, '$.keep', '$.drop')
+         WHERE EXISTS (SELECT 1 FROM json_each(targets) AS target WHERE target.value IN ${LISTED})`,
+      )
+      .run(memoryIds);
   }
 
   #deleteProvenance(kind: MemoryRef["memoryKind"], ids: string): void {
     for (const table of ["memory_contributions", "memory_evidence", "memory_versions"]) {
       this.#delete(`${table} WHERE memory_kind = '${kind}' AND memory_id IN ${LISTED}`, ids);
     }
+    if (kind !== "edge") this.#forgetRecordedWords(ids);
   }
 
   #delete(fromWhere: string, ids: string): void {

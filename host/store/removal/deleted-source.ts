@@ -30,8 +30,9 @@ export function detachDeletedSources(
     )
     .all(sources);
   const contributions = db
-    .prepare<{ id: string; kind: string; memory: string; assertion: string }>(
-      `SELECT contrib_id AS id, memory_kind AS kind, memory_id AS memory, assertion_json AS assertion
+    .prepare<{ id: string; kind: string; memory: string; assertion: string; source: string }>(
+      `SELECT contrib_id AS id, memory_kind AS kind, memory_id AS memory, assertion_json AS assertion,
+         source_id AS source
        FROM memory_contributions WHERE source_id IN ${LISTED}`,
     )
     .all(sources);
@@ -43,8 +44,8 @@ export function detachDeletedSources(
        content_version = NULL, coverage_json = '{"anchors":[]}', updated_at = ?
      WHERE contrib_id = ?`,
   );
-  for (const { id, assertion } of contributions) {
-    detachContribution.run(detachedAssertion(assertion, sourceIds), now, id);
+  for (const { id, assertion, source } of contributions) {
+    detachContribution.run(detachedAssertion(assertion, source), now, id);
   }
   db.prepare(
     `UPDATE memory_evidence SET quote = ?, source_id = NULL, content_version = NULL,
@@ -72,11 +73,11 @@ export function detachDeletedSources(
   for (const id of sourceIds) forgetAttribution.run({ prefix: `source-attribution:${id}:` });
 }
 
-function detachedAssertion(text: string, sourceIds: string[]): string {
+function detachedAssertion(text: string, sourceId: string): string {
   const assertion = scrubbed(parseJson<Record<string, unknown>>(text, {}));
   const attributes = (assertion["attributes"] ?? {}) as Record<string, unknown>;
   const earlier = attributes["deletedSourceIds"];
-  const deletedSourceIds = [...new Set([...(Array.isArray(earlier) ? earlier : []), ...sourceIds])];
+  const deletedSourceIds = [...new Set([...(Array.isArray(earlier) ? earlier : []), sourceId])];
   return toJson({
     ...assertion,
     attributes: { ...attributes, deletedSourceIds, originalSourceDeleted: true },
@@ -109,9 +110,10 @@ function scrubOperations(db: SqlDatabase, targets: string[]): void {
     .prepare<{ id: string; before: string; after: string }>(
       `SELECT snapshot_id AS id, before_state AS before, after_state AS after
        FROM operation_snapshots
-       WHERE EXISTS (SELECT 1 FROM json_each(targets) AS target WHERE target.value IN ${LISTED})`,
+       WHERE EXISTS (SELECT 1 FROM json_each(targets) AS target WHERE target.value IN ${LISTED})
+         OR after_state ->> 'sourceId' IN ${LISTED}`,
     )
-    .all(toJson(targets));
+    .all(toJson(targets), toJson(targets));
   const update = db.prepare(
     `UPDATE operation_snapshots SET before_state = ?, after_state = ?, request_text = ?
      WHERE snapshot_id = ?`,

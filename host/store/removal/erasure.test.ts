@@ -107,3 +107,12 @@ test("an erasure that fails says so, and is made up for by the next", async () =
   db.close();
   expect(file.holdsWord()).toBe(false);
 });
+
+test("rows that go without a request are deleted, and no index is rewritten for them", () => {
+  using file = libraryFile();
+  file.store.chunks.dropFts("secret:7");
+  const db = openTestDatabase(file.path);
+  expect([...eraseDeleted(db)]).toHaveLength(1);
+  expect(db.prepare("SELECT count(*) AS n FROM source_chunks_fts").get()).toEqual({ n: 149 });
+  db.close();
+});

@@ -1,10 +1,8 @@
+import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import type { SqlDatabase } from "../sql/driver.ts";
-import {
-  fullTextTables,
-  indexInSmallPortions,
-  type FullTextKind,
-} from "../schema/schema-search.ts";
+import { SqliteMetaStore } from "../meta.ts";
+import { fullTextTables, type FullTextKind } from "../schema/schema-search.ts";
 import { noteDeletedRows } from "./unused-space.ts";
 
 // A step holds the event loop for some 5 milliseconds, 20 when it writes the log into the file.
@@ -16,6 +14,10 @@ const PAGES_PER_STEP = 48;
 const STEPS_PER_CHECKPOINT = 16;
 /** When the log can't be emptied yet, it is tried again after this time. */
 export const LOG_WAIT_MS = 200;
+
+const KINDS = Object.keys(fullTextTables) as FullTextKind[];
+/** Its value changes with each request, so that one made during an erasure is not taken for done. */
+const requestKey = (kind: FullTextKind) => `erasure:${kind}`;
 
 /**
  * Takes deleted words out of the library file. SQLite overwrites rows that go (`secure_delete`), but the
@@ -31,7 +33,13 @@ export class Erasure {
     this.#db = db;
   }
 
-  /** Erases in the background whatever was deleted; false when that fails right away. */
+  /** Notes that words must leave these indexes, in the transaction that removes them. */
+  request(kinds: readonly FullTextKind[]): void {
+    const meta = new SqliteMetaStore(this.#db);
+    for (const kind of kinds) meta.set(requestKey(kind), randomUUID());
+  }
+
+  /** Does in the background what was requested; false when that fails right away. */
   begin(): boolean {
     if (this.#work) return true;
     const steps = eraseDeleted(this.#db);
@@ -50,6 +58,16 @@ export class Erasure {
   /** When what has begun has ended. */
   async settled(): Promise<void> {
     await this.#work;
+  }
+
+  /** Does now as much as the time allows, and waits for no reader. */
+  hurry(milliseconds: number): void {
+    const end = performance.now() + milliseconds;
+    try {
+      for (const wait of eraseDeleted(this.#db)) if (wait || performance.now() > end) return;
+    } catch (error) {
+      warn(error);
+    }
   }
 
   /** Before the library closes. */
@@ -82,18 +100,25 @@ export function* eraseDeleted(db: SqlDatabase): Generator<number | void> {
      WHERE kind IN ('chunk', 'node', 'event') AND item_id IS NULL`,
   );
   const forget = db.prepare("DELETE FROM fulltext_rows WHERE row_id = ?");
-  const tables = Object.values(fullTextTables).map(({ table }) => table);
-  for (let rows = deletedRows.all(); rows.length > 0; rows = deletedRows.all()) {
-    // An earlier build left this out.
-    for (const table of tables) indexInSmallPortions(db, table);
-    yield* inSteps(db, rows, ({ row, kind }) =>
-      db.prepareOnce(`DELETE FROM ${fullTextTables[kind].table} WHERE rowid = ?`).run(row),
-    );
-    // Also memories that lost only some of their words had them in their index.
-    for (const table of tables) yield* mergeIndex(db, table);
+  const meta = new SqliteMetaStore(db);
+  const settle = db.prepare("DELETE FROM meta WHERE key = ? AND value = ?");
+  while (true) {
+    const rows = deletedRows.all();
+    const requests = KINDS.flatMap((kind) => {
+      const value = meta.get(requestKey(kind));
+      return value === null ? [] : [{ kind, value }];
+    });
+    if (rows.length === 0 && requests.length === 0) return;
+    yield* inSteps(db, rows, ({ row, kind }) => {
+      db.prepareOnce(`DELETE FROM ${fullTextTables[kind].table} WHERE rowid = ?`).run(row);
+      forget.run(row);
+    });
+    // Rows also go when nodes are merged or a text is cut anew; their words are no secret.
+    if (requests.length === 0) continue;
+    for (const { kind } of requests) yield* mergeIndex(db, fullTextTables[kind].table);
     yield* emptyLog(db);
     noteDeletedRows(db);
-    yield* inSteps(db, rows, ({ row }) => forget.run(row));
+    for (const { kind, value } of requests) settle.run(requestKey(kind), value);
   }
 }
 
@@ -117,11 +142,22 @@ function* mergeIndex(db: SqlDatabase, table: string): Generator<number | void> {
   for (let step = 1; ; step++) {
     const before = changed();
     merge.run(pages);
-    if (changed() - before < 2) return;
+    if (changed() - before < 2) break;
     yield;
     if (step % STEPS_PER_CHECKPOINT === 0) yield* emptyLog(db);
     pages = PAGES_PER_STEP;
   }
+  dropLastMarks(db, table);
+}
+
+/**
+ * The marks of deleted rows spell their words, and FTS5 drops them only when it merges into its last level.
+ * A merged index that is hardly larger than one write can end up below that level, and is then made anew,
+ * which is soon done. The record of its structure tells that by ending with an empty level.
+ */
+export function dropLastMarks(db: SqlDatabase, table: string): void {
+  const structure = `SELECT 1 FROM ${table}_data WHERE id = 10 AND substr(block, -2) = x'0000'`;
+  if (db.prepare(structure).get()) db.exec(`INSERT INTO ${table} (${table}) VALUES ('rebuild')`);
 }
 
 /** The log holds words too, and can't be emptied while somebody reads an earlier state of the library. */

@@ -1,4 +1,5 @@
 import { parseJson, toJson } from "../sql/columns.ts";
+import { holdsQuotes } from "../schema/schema-check.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 
 /** Under these names JSON columns hold the words of a record. */
@@ -52,7 +53,14 @@ const HOLDERS = [
     table: "operation_snapshots",
     columns: ["before_state", "after_state"],
     where: `EXISTS (SELECT 1 FROM json_each(targets) AS target JOIN memory_evidence
-      ON evidence_id = target.value WHERE source_id = @sourceId)`,
+      ON evidence_id = target.value WHERE source_id = @sourceId)
+      OR after_state ->> 'sourceId' = @sourceId`,
+  },
+  {
+    table: "memory_versions",
+    columns: ["projection_json"],
+    where: `${holdsQuotes("projection_json")} AND (memory_kind, memory_id) IN (
+      SELECT memory_kind, memory_id FROM memory_contributions WHERE source_id = @sourceId)`,
   },
   {
     table: "user_dictionary",
@@ -77,7 +85,7 @@ export function changeStoredQuotes(db: SqlDatabase, sourceId: string, change: Qu
       const rows = db
         .prepare<{ id: number; text: string }>(
           `SELECT rowid AS id, ${column} AS text FROM ${table}
-           WHERE ${column} IS NOT NULL AND ${where}`,
+           WHERE ${column} IS NOT NULL AND (${where})`,
         )
         .all({ sourceId });
       const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`);

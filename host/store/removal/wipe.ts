@@ -5,6 +5,7 @@ import { quoted } from "../sql/columns.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 import { createFullTextTables, fullTextTables } from "../schema/schema-search.ts";
 import { HAS_PREFIX } from "../settings.ts";
+import { dropLastMarks } from "./erasure.ts";
 
 /** Every other table holds memories. */
 const KEPT_TABLES = "('meta', 'settings')";
@@ -62,6 +63,7 @@ export function eraseAndOptimize(db: SqlDatabase): void {
     const left = `SELECT row_id FROM fulltext_rows WHERE kind = '${kind}' AND item_id IS NULL`;
     db.exec(`DELETE FROM ${table} WHERE rowid IN (${left})`);
     db.exec(`INSERT INTO ${table} (${table}) VALUES ('optimize')`);
+    dropLastMarks(db, table);
     db.exec(`DELETE FROM fulltext_rows WHERE row_id IN (${left})`);
   }
 }

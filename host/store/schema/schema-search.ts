@@ -14,7 +14,7 @@ export type FullTextKind = keyof typeof fullTextTables;
 
 // fulltext_rows remembers where an item's full-text row stands: FTS5 can only scan for an unindexed
 // id. A chunk's source stands there too, so that the records with a word are found without reading
-// their chunks. A row without an item is no longer found and waits for its erasure (see erasure.ts), so
+// their chunks. A row without an item is no longer found and waits to be deleted (see erasure.ts), so
 // no other may get its number. node_names holds what a node is found by when its name is known (see
 // names.ts).
 export const searchTables = `
@@ -52,7 +52,7 @@ export function createFullTextTables(db: SqlDatabase): void {
  * Without `secure-delete`, a deletion doesn't rewrite the index but leaves that to its merging (see
  * erasure.ts). With a high `crisismerge`, that is done a few pages at a time, not all at once.
  */
-export function indexInSmallPortions(db: SqlDatabase, table: string): void {
+function indexInSmallPortions(db: SqlDatabase, table: string): void {
   const configure = db.prepare(`INSERT INTO ${table} (${table}, rank) VALUES (?, ?)`);
   configure.run("secure-delete", 0n);
   configure.run("crisismerge", 64n);

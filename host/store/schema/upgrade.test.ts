@@ -1,8 +1,11 @@
 import { expect, test } from "vitest";
 import { openDatabase, type SqlDatabase } from "../sql/driver.ts";
 import { migrate } from "../open.ts";
+import { remember } from "#test/samples/memory";
 import { sampleNode } from "#test/samples/records";
+import { HELPER_TABLES } from "./helper-tables.ts";
 import { createSchema } from "./schema.ts";
+import { fullTextTables } from "./schema-search.ts";
 import { createSqliteStore } from "../store.ts";
 
 /** A library of an earlier release: some closed lists are shorter, the dictionary lacks two columns. */
@@ -77,4 +80,30 @@ test("an upgrade that would leave a row without its parent changes nothing", () 
   const before = db.prepare("SELECT sql FROM sqlite_schema").all();
   expect(() => migrate(db)).toThrow("foreign-key violations");
   expect(db.prepare("SELECT sql FROM sqlite_schema").all()).toEqual(before);
+});
+
+test("helper tables that a library lacks are filled from its rows", () => {
+  const db = openDatabase(":memory:");
+  migrate(db);
+  const store = createSqliteStore("local", ":memory:", db);
+  const person = { name: "陈默", assetClass: "entity", kind: "person" } as const;
+  const participants = [remember(store, { ...person, aliases: ["老陈"] }).memoryId];
+  remember(store, { title: "喝茶", body: "龙井", participants }, { memoryKind: "event" });
+  const tables = ["node_names", "contribution_references", "event_sources"];
+  const state = () => [
+    ...tables.map((table) => db.prepare(`SELECT * FROM ${table}`).all()),
+    ...Object.values(fullTextTables).map(({ table }) =>
+      db
+        .prepare(
+          `SELECT item_id, source_id, tokens FROM fulltext_rows JOIN ${table} ON ${table}.rowid = row_id ORDER BY 1`,
+        )
+        .all(),
+    ),
+  ];
+  const before = state();
+  expect(before).not.toContainEqual([]);
+
+  for (const table of Object.keys(HELPER_TABLES)) db.exec(`DROP TABLE ${table}`);
+  migrate(db);
+  expect(state()).toEqual(before);
 });

@@ -1,19 +1,23 @@
 import { quoted } from "../sql/columns.ts";
 import { openDatabase, type SqlDatabase } from "../sql/driver.ts";
+import { HELPER_TABLES } from "./helper-tables.ts";
 import { convertNode, renameRetiredKinds } from "./retired-kinds.ts";
 import { createSchema } from "./schema.ts";
 
 /**
  * Rebuilds the tables of an earlier release under today's definitions, with all their rows, and
- * creates what is missing. A table with columns that this program doesn't know stays as it is.
+ * creates what is missing, helper tables with their content. A table with columns that this program
+ * doesn't know stays as it is.
  */
 export function upgradeSchema(db: SqlDatabase): void {
   // Vectors were once cached as JSON text; they are computed again when they are needed.
   if (columnsOf(db, "semantic_embeddings").includes("vector_json")) {
     db.exec("DROP TABLE semantic_embeddings");
   }
-  const outdated = outdatedTables(db);
-  if (outdated.size === 0) {
+  const stored = definitions(db);
+  const outdated = outdatedTables(db, stored);
+  const unfilled = Object.entries(HELPER_TABLES).filter(([table]) => !stored.has(table));
+  if (stored.size === 0 || (outdated.size === 0 && unfilled.length === 0)) {
     createSchema(db);
     return;
   }
@@ -25,6 +29,7 @@ export function upgradeSchema(db: SqlDatabase): void {
       for (const [table, definition] of outdated) rebuild(db, table, definition);
       createSchema(db);
       if (outdated.has("graph_nodes")) renameRetiredKinds(db);
+      for (const [, fill] of unfilled) fill(db);
       if (db.prepare("PRAGMA foreign_key_check").get()) {
         throw new Error("The upgrade found foreign-key violations and was rolled back");
       }
@@ -35,8 +40,7 @@ export function upgradeSchema(db: SqlDatabase): void {
 }
 
 /** Today's definition of each table whose stored one is another. */
-function outdatedTables(db: SqlDatabase): Map<string, string> {
-  const stored = definitions(db);
+function outdatedTables(db: SqlDatabase, stored: Map<string, string>): Map<string, string> {
   if (stored.size === 0) return new Map();
   const model = openDatabase(":memory:");
   createSchema(model);

@@ -53,7 +53,11 @@ test("an attitude to an event is as sensitive as the event, whose title it repea
     title: "体检".repeat(30),
     eventType: "event",
   } as const;
-  const { memoryId: targetId } = remember(store, { ...says, sensitiveCategories: ["health"] }, { memoryKind: "event" });
+  const { memoryId: targetId } = remember(
+    store,
+    { ...says, sensitiveCategories: ["health"] },
+    { memoryKind: "event" },
+  );
   store.memory.patchEvent(targetId, { callPolicy: "soft_only", visibility: "hidden" });
   const attitude = { targetKind: "event", targetId, stance: "undecided" } as const;
   const { nodeId, edgeId } = recordAttitude(store, attitude).result;

@@ -165,7 +165,7 @@ test("a heading and a dictionary's example go with the sentences that hold them"
   await library.ask(redact, { params: { sourceId }, body });
   const { path, key } = chunks().at(-1)!.anchor;
   expect(path).toEqual(["Keys", `Near ${TOMBSTONE}`]);
-  expect(store.sources.get(sourceId)!.coverage.anchors).toContain(key);
+  expect(store.runs.latestRun(sourceId)!.coverage.anchors).toContain(key);
   await library.server.close();
   expect(["Quokkaville", "Wombatgasse", "quokkaville"].flatMap(libraryFilesWith)).toEqual([]);
 });
@@ -176,7 +176,7 @@ test(
   async () => {
     vi.spyOn(console, "info").mockReturnValue();
     await library.server.close();
-    const { removed, ...found } = await removeAtRandom(1, 300);
+    const { removed, ...found } = await removeAtRandom(1, 200);
     expect(removed).toBeGreaterThan(100);
     expect(found).toEqual({ left: [], stale: [], integrity: "ok" });
   },

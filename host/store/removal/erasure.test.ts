@@ -6,7 +6,7 @@ import { eraseDeleted, Erasure, LOG_WAIT_MS } from "./erasure.ts";
 import { sampleChunk, sampleSource } from "#test/samples/records";
 import { openTestDatabase, openTestStore } from "#test/samples/store";
 import { openSnapshot } from "../snapshot.ts";
-import type { SqliteStoreImpl } from "../store.ts";
+import { createSqliteStore, type SqliteStoreImpl } from "../store.ts";
 
 /** A library in a file, of which one record says "quokka" and many don't. */
 function libraryFile() {
@@ -116,3 +116,28 @@ test("rows that go without a request are deleted, and no index is rewritten for 
   expect(db.prepare("SELECT count(*) AS n FROM source_chunks_fts").get()).toEqual({ n: 149 });
   db.close();
 });
+
+test.each([200, 5000])(
+  "records of %i words that go one by one leave no marks in the index",
+  (words) => {
+    const db = openTestDatabase();
+    const store = createSqliteStore("local", ":memory:", db);
+    const add = (sourceId: string, count: number) => {
+      store.sources.insert(sampleSource({ sourceId }));
+      const content = Array.from({ length: count }, (_, at) => `${at}${sourceId}`).join(" ");
+      store.chunks.insertMany([sampleChunk({ sourceId, content })]);
+    };
+    const marked = db.prepare(
+      "SELECT 1 FROM source_chunks_fts_data WHERE instr(block, CAST(? AS BLOB))",
+    );
+    const sourceIds = Array.from({ length: 10 }, (_, at) => `quokka${at}`);
+    for (const sourceId of sourceIds) add(sourceId, words);
+    const left = sourceIds.filter((sourceId) => {
+      store.admin.deleteSources([sourceId], "cascade");
+      store.erasure.hurry(Infinity);
+      return marked.get(sourceId) !== null;
+    });
+    expect(left).toEqual([]);
+    expect(marked.get("quokka")).toBeNull();
+  },
+);

@@ -7,24 +7,40 @@ import { smallModel } from "#test/small-model";
 import { SeededRandom } from "./random.ts";
 
 const LAYERS = 12;
+const VOCABULARY = 250_002;
 
 /**
- * Puts a model into a cache folder that has as much to calculate for each token as the real one, with
- * weights that mean nothing.
+ * Puts a model into a cache folder that is as large as the real one and has as much to calculate for each
+ * token, with pieces and weights that mean nothing.
  */
 export function putHeavyModel(cacheDir: string): ModelFile[] {
   const folder = join(cacheDir, EMBEDDING_MODEL_REVISION);
   mkdirSync(folder, { recursive: true });
   const files = { ...smallModel(), "model.onnx": heavyModel() };
   const tokenizer = JSON.parse(Buffer.from(files["tokenizer.json"]).toString()) as object;
-  const pattern = { Regex: "\\p{Script=Han}|\\p{L}{1,4}|[^\\p{L}\\s]" };
-  const pieces = { type: "Split", pattern, behavior: "Removed", invert: true };
-  files["tokenizer.json"] = Buffer.from(JSON.stringify({ ...tokenizer, pre_tokenizer: pieces }));
+  const spaces = { type: "Metaspace", replacement: "▁", add_prefix_space: true };
+  const model = { type: "Unigram", unk_id: 4, vocab: vocabulary() };
+  files["tokenizer.json"] = Buffer.from(
+    JSON.stringify({ ...tokenizer, pre_tokenizer: spaces, model }),
+  );
   return Object.entries(files).map(([name, bytes]) => {
     writeFileSync(join(folder, name), bytes);
     const digest = createHash("sha256").update(bytes).digest("hex");
     return { name, size: bytes.length, digest, digestOf: "content", url: "" };
   });
+}
+
+/** It begins as the small model's does, then come all single characters and pieces of several letters. */
+function vocabulary(): [piece: string, score: number][] {
+  const random = new SeededRandom(1);
+  const letters = "abcdefghijklmnopqrstuvwxyz".split("");
+  const pieces = new Set(["<pad>", "<s>", "</s>", "hm", "<unk>", "▁", "。", ...letters]);
+  for (let code = 0x4e00; code < 0xa000; code++) pieces.add(String.fromCodePoint(code));
+  while (pieces.size < VOCABULARY) {
+    const piece = Array.from({ length: 2 + random.below(7) }, () => random.pick(letters)).join("");
+    pieces.add(random.next() < 0.5 ? `▁${piece}` : piece);
+  }
+  return Array.from(pieces, (piece) => [piece, -8 - random.next() * 6]);
 }
 
 function heavyModel(): Uint8Array {
@@ -36,8 +52,8 @@ function heavyModel(): Uint8Array {
   function weight(type: "float" | "int8", shape: number[], value: () => number): string {
     const name = `w${count++}`;
     const size = shape.reduce((product, side) => product * side, 1);
-    const values = Array.from({ length: size }, value);
-    const data = type === "float" ? Float32Array.from(values) : Int8Array.from(values);
+    const data = type === "float" ? new Float32Array(size) : new Int8Array(size);
+    for (let at = 0; at < size; at++) data[at] = value();
     weights.push({ name, type, shape, data });
     return name;
   }
@@ -63,7 +79,8 @@ function heavyModel(): Uint8Array {
     return apply("LayerNormalization", [apply("Add", [state, change])[0]!, ones])[0]!;
   }
 
-  let [state] = apply("Gather", [weight("float", [64, WIDTH], () => random.next()), "input_ids"]);
+  const table = weight("int8", [VOCABULARY, WIDTH], () => random.below(200) - 100);
+  let [state] = apply("Cast", apply("Gather", [table, "input_ids"]), 1, { to: 1 });
   for (let layer = 0; layer < LAYERS; layer++) {
     const [one, two, three] = [1, 2, 3].map(() => multiply(state!, WIDTH, WIDTH));
     const [mixed] = apply("Sum", [one!, two!, three!]);

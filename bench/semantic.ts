@@ -1,5 +1,6 @@
 // How search by meaning does in a large library, while a model as heavy as the real one is reading new
 // records: node bench/semantic.ts [passages] [library file, generated when it is missing]
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,6 +10,7 @@ import { MEMORY_TOOLS } from "#memory-tools";
 import {
   createLocalEmbedder,
   EMBEDDING_DIMENSIONS,
+  EMBEDDING_MODEL_REVISION,
   searchSemanticRecall,
   startSemanticRetrieval,
 } from "#recall";
@@ -45,6 +47,7 @@ function encoderOf(isHeavy: boolean) {
     const model = createLocalEmbedder({ cacheDir: folder, files, allowDownload: false, signal });
     return {
       warm: () => (isHeavy ? model.warm() : Promise.resolve()),
+      isAtHand: model.isAtHand,
       close: model.close,
       async embedPassages(texts: readonly string[], how?: { urgent?: boolean }) {
         if (isHeavy) await model.embedPassages(texts, how);
@@ -99,6 +102,39 @@ async function search(store: SqliteStoreImpl): Promise<{ time: number; found: nu
   const { searched, candidates } = await searchSemanticRecall(environment, request);
   return { time: performance.now() - start, found: searched ? candidates.length : -1 };
 }
+
+/** Runs apart, since the native runtime must never be loaded here. */
+function bareRuntime(tokens: number, runs: number): number {
+  const script = `
+    import { InferenceSession, Tensor } from "onnxruntime-node";
+    const options = { intraOpNumThreads: 1, extra: { session: { x64quantprecision: "1" } } };
+    const session = await InferenceSession.create(process.argv[1], options);
+    const input_ids = new Tensor("int64", new BigInt64Array(${tokens}).fill(99n), [1, ${tokens}]);
+    const start = performance.now();
+    for (let run = 0; run < ${runs}; run++) await session.run({ input_ids });
+    console.log(String(performance.now() - start));`;
+  const model = join(folder, EMBEDDING_MODEL_REVISION, "model.onnx");
+  const words = ["--input-type=module", "-e", script, model];
+  return Number(execFileSync(process.execPath, words, { env: { ORT_DISABLE_TELEMETRY: "1" } }));
+}
+
+async function measureModel(): Promise<void> {
+  const model = createLocalEmbedder({ cacheDir: folder, files, allowDownload: false });
+  // With the space before it and the two tokens around it, it has 103 tokens.
+  const passage = "窑".repeat(100);
+  await measure("a cold start to the first vector", async () => {
+    await model.embed([passage]);
+  });
+  const start = performance.now();
+  for (let n = 0; n < 25; n++) await model.embedPassages([passage, passage, passage, passage]);
+  const rates = [performance.now() - start, bareRuntime(103, 100)].map((ms) =>
+    (100_000 / ms).toFixed(1),
+  );
+  console.log(`passages a second: ${rates[0]}, in a bare loop over the runtime: ${rates[1]}`);
+  await model.close();
+}
+
+await measureModel();
 
 // Of 13 passages 10 are chunks.
 let store = openTestStore(path);

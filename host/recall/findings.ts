@@ -4,8 +4,8 @@ import { isAskedFor, readRecallCandidate } from "./candidate.ts";
 import type { RecallRequest, RecallTarget, SemanticCandidate } from "./request.ts";
 import { retrievalUnits } from "./retrieval-units.ts";
 
-/** How little the first places of a list are worth more than the later ones. */
-const RRF_K = 60;
+/** How little the first places of a list are worth more than the later ones; found with the real model. */
+const RRF_K = 3;
 /** Rows of a full-text page for each hit that is asked for. */
 const PAGE_FACTOR = 4;
 const MOST_PAGES = 4;
@@ -19,12 +19,15 @@ export type Finding = Admission & {
   exact: boolean;
   /** Enough words of the question stand in what the reader sees of it. */
   isCovered: boolean;
+  /** All of them do. No likeness of meaning comes before that. */
+  hasEveryTerm: boolean;
   semanticRank: number | null;
   /** Its claims that are near to the question in meaning. */
   nearClaims: Set<string>;
 };
 
-export type SearchTerms = { terms: string[]; minHits: number };
+/** `terms` are the question's `ownTerms` and what the dictionary adds to them. */
+export type SearchTerms = { terms: string[]; ownTerms: string[]; minHits: number };
 
 /**
  * Collects what may answer a question. What a memory is worth adds up over all ways in which it was
@@ -99,6 +102,7 @@ export class Findings {
       .toSorted(
         (a, b) =>
           Number(b.finding.exact) - Number(a.finding.exact) ||
+          Number(b.finding.hasEveryTerm) - Number(a.finding.hasEveryTerm) ||
           b.score - a.score ||
           (a.finding.key < b.finding.key ? -1 : 1),
       )
@@ -116,7 +120,10 @@ export class Findings {
     }
     const length = Math.max(0, ...pages.map(({ items }) => items.length));
     for (let index = 0; index < length; index++) {
-      if (this.#hasEnoughAbove((pages[0]?.offset ?? 0) + index + 1)) return true;
+      if (this.#hasEnoughAbove((pages[0]?.offset ?? 0) + index + 1)) {
+        for (const page of pages) this.#readWithEveryTerm(page);
+        return true;
+      }
       for (const { kind, items } of pages) {
         const row = items[index];
         if (!row) continue;
@@ -126,6 +133,12 @@ export class Findings {
       }
     }
     return false;
+  }
+
+  /** These come first whatever their score. */
+  #readWithEveryTerm({ kind, items }: WordedPage): void {
+    const rows = items.values().filter(({ tokens }) => this.#holdsEveryTerm(tokens));
+    for (const { id } of rows.take(this.#request.limit)) this.#read({ kind, memoryId: id });
   }
 
   /** Whether more hits than wanted are better than any row of this rank. */
@@ -143,7 +156,7 @@ export class Findings {
     return (
       (exact ? 1 / RRF_K : 0) +
       (textRank ? 1 / (RRF_K + textRank) : 0) +
-      (semanticRank ? 2 / (RRF_K + semanticRank) : 0)
+      (semanticRank ? 1 / (RRF_K + semanticRank) : 0)
     );
   }
 
@@ -164,13 +177,19 @@ export class Findings {
     let finding: Finding | null = null;
     if (admission?.allowed) {
       const isCovered = this.#covers(admission.visibleText);
+      const hasEveryTerm = this.#holdsEveryTerm(admission.visibleText);
       const found = { exact: false, semanticRank: null, nearClaims: new Set<string>() };
-      finding = { ...admission, key, isCovered, ...found };
+      finding = { ...admission, key, isCovered, hasEveryTerm, ...found };
     } else if (admission) {
       this.rules.add(admission.rule);
     }
     this.#findings.set(key, finding);
     return finding;
+  }
+
+  #holdsEveryTerm(text: string): boolean {
+    const { ownTerms } = this.#search;
+    return ownTerms.length > 0 && countHits(ownTerms, text) === ownTerms.length;
   }
 
   #covers(text: string): boolean {

@@ -34,9 +34,10 @@ export function runRecall(
   const { store } = context;
   const dictionary = expandByDictionary(context, query);
   const terms = tokenizeQuery([query, ...dictionary.extra].join(" "));
-  const minHits = minHitsRequired(tokenizeQuery(query).length);
+  const ownTerms = tokenizeQuery(query);
+  const minHits = minHitsRequired(ownTerms.length);
 
-  const findings = new Findings(context, request, { terms, minHits });
+  const findings = new Findings(context, request, { terms, ownTerms, minHits });
   findings.addNamed([...store.search.exactNodes(normalizeName(query)), ...dictionary.nodeIds]);
   if (semantic) findings.addSimilar(semantic.candidates);
   findings.addWorded();

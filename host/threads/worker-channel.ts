@@ -3,6 +3,16 @@ import { Worker } from "node:worker_threads";
 /** What a worker sends back for the request of this id. */
 export type WorkerAnswer<Answer> = { id: number } & ({ answer: Answer } | { error: string });
 
+/** What a channel needs of the thread or the process at its other end. */
+export interface Peer {
+  // oxlint-disable-next-line typescript/no-explicit-any -- each event has its own payload
+  on(event: "message" | "error" | "exit", listener: (payload: any) => void): unknown;
+  postMessage(message: object, transfer: []): unknown;
+  ref(): void;
+  unref(): void;
+  terminate(): Promise<unknown>;
+}
+
 /** Starts a thread that reads much and keeps little: what it is done with leaves its memory soon. */
 export function startWorker(script: string | URL, workerData: object): Worker {
   const resourceLimits = { maxYoungGenerationSizeMb: 4 };
@@ -10,18 +20,18 @@ export function startWorker(script: string | URL, workerData: object): Worker {
 }
 
 /**
- * Asks a worker thread and gives each answer to who asked. The worker starts with the first request, and
+ * Asks a worker thread or a child process and gives each answer to who asked. The worker starts with the first request, and
  * again after it has ended by itself. While it is idle it doesn't keep the program running.
  */
 export class WorkerChannel<Request extends object, Answer> {
-  readonly #start: () => Worker;
+  readonly #start: () => Peer;
   readonly #stopped: string;
   readonly #waiting = new Map<number, PromiseWithResolvers<Answer>>();
-  #worker: Worker | undefined;
+  #worker: Peer | undefined;
   #lastId = 0;
 
   /** `stopped` is the error of requests that the worker didn't live to answer. */
-  constructor(start: () => Worker, stopped: string) {
+  constructor(start: () => Peer, stopped: string) {
     this.#start = start;
     this.#stopped = stopped;
   }
@@ -43,7 +53,7 @@ export class WorkerChannel<Request extends object, Answer> {
     await worker?.terminate();
   }
 
-  #startWorker(): Worker {
+  #startWorker(): Peer {
     const worker = this.#start();
     worker.on("message", (answer: WorkerAnswer<Answer>) => this.#settle(worker, answer));
     worker.on("error", () => this.#forget(worker));
@@ -51,7 +61,7 @@ export class WorkerChannel<Request extends object, Answer> {
     return worker;
   }
 
-  #settle(worker: Worker, answer: WorkerAnswer<Answer>): void {
+  #settle(worker: Peer, answer: WorkerAnswer<Answer>): void {
     const asked = this.#waiting.get(answer.id);
     this.#waiting.delete(answer.id);
     if ("answer" in answer) asked?.resolve(answer.answer);
@@ -59,7 +69,7 @@ export class WorkerChannel<Request extends object, Answer> {
     if (this.#waiting.size === 0) worker.unref();
   }
 
-  #forget(worker: Worker | undefined): void {
+  #forget(worker: Peer | undefined): void {
     if (worker !== this.#worker) return;
     this.#worker = undefined;
     for (const { reject } of this.#waiting.values()) reject(new Error(this.#stopped));

@@ -1,7 +1,5 @@
-import { randomUUID } from "node:crypto";
-import { readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { QUESTIONS } from "../sample/chatting.ts";
 import type { Address, Sample } from "../sample/index.ts";
 import { claudeLine, writeLines } from "../samples/cli-sessions.ts";
 
@@ -143,19 +141,6 @@ export const SCREENS: Record<string, Way> = {
     await sample.page.getByRole("checkbox").last().click();
   },
   "settings-external": at({}, SETTINGS, "settings:shell.title.external-tools"),
-  "settings-backup": async (sample, t) => {
-    await sample.harness.rpc("run/abort", { sessionId: sample.chats.waiting });
-    symlinkSync(
-      "nowhere",
-      join(sample.program.userData, "profiles/default/workspace", randomUUID()),
-    );
-    await at({}, SETTINGS, "settings:shell.title.export", "settings:backup.prepare")(sample, t);
-    await sample.page.getByRole("button", { name: t("settings:backup.save") }).waitFor();
-    await sample.page
-      .getByRole("button", { name: t("settings:backup.select") })
-      .scrollIntoViewIfNeeded();
-    sample.chats.waiting = await sample.chat(QUESTIONS.waiting);
-  },
   "settings-contact": at({}, SETTINGS, "settings:shell.title.contact"),
   "settings-erase": at({}, SETTINGS, "settings:shell.wipe"),
 };

@@ -1,4 +1,6 @@
+import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
@@ -21,24 +23,28 @@ afterAll(async () => {
   rmSync(cacheDir, { recursive: true });
 });
 
-test("texts of one meaning are near to each other, whatever their words", async () => {
-  const [kiln, furnace, ocean] = await embedder.embed(["kiln", "Furnace", "the ocean"]);
-  expect(cosineSimilarity(kiln!, furnace!)).toBeGreaterThan(0.9);
-  expect(cosineSimilarity(kiln!, ocean!)).toBeLessThan(0.1);
-  expect(Math.hypot(...kiln!)).toBeCloseTo(1);
-  expect(kiln).toHaveLength(384);
-});
+test.each([false, true])(
+  "texts of one meaning are near, whatever their words (WebAssembly: %s)",
+  async (withoutNative) => {
+    const embedder = createLocalEmbedder({ ...options, withoutNative });
+    onTestFinished(embedder.close);
+    const [kiln, furnace, ocean] = await embedder.embed(["kiln", "Furnace", "the ocean"]);
+    expect(cosineSimilarity(kiln!, furnace!)).toBeGreaterThan(0.9);
+    expect(cosineSimilarity(kiln!, ocean!)).toBeLessThan(0.1);
+    expect(Math.hypot(...kiln!)).toBeCloseTo(1);
+    expect(kiln).toHaveLength(384);
+  },
+);
 
 test("what is beyond the model's limit counts in a passage only", async () => {
-  const text = `${"kiln ".repeat(200)}. The sea. The sea.`;
-  const [sea] = await embedder.embed(["the sea"]);
+  const text = `${"kiln ".repeat(125)}. ${"The sea. ".repeat(20)}`;
+  const [sea] = await embedder.embed(["The sea."]);
   const [whole] = await embedder.embed([text]);
   const [pieces, short] = await embedder.embedPassages([text, "kiln"]);
   const nearest = Math.max(...pieces!.map((piece) => cosineSimilarity(piece, sea!)));
   expect(cosineSimilarity(whole!, sea!)).toBeLessThan(0.1);
   expect(nearest).toBeGreaterThan(0.9);
-  // The halves of the long sentence, and once the one that comes twice.
-  expect([pieces!.length, short!.length]).toEqual([3, 1]);
+  expect([pieces!.length, short!.length]).toEqual([2, 1]);
 });
 
 test("a question comes before passages that are being read", async () => {
@@ -72,6 +78,27 @@ test("a closed embedder fails what it still had to do, and a broken model is no 
   onTestFinished(() => broken.close());
   await expect(broken.warm()).rejects.toThrow("embedding_worker_stopped");
 });
+
+test.runIf(process.platform === "linux")(
+  "a host that is killed while the model reads leaves no process behind",
+  async () => {
+    const script = `
+    import { subscribe } from "node:diagnostics_channel";
+    import { createLocalEmbedder } from "#recall";
+    let child;
+    subscribe("child_process", (started) => (child = started.process));
+    const embedder = createLocalEmbedder(${JSON.stringify(options)});
+    await embedder.warm();
+    void embedder.embedPassages(["Rain. ".repeat(1000)]);
+    process.stdout.write(String(child.pid), () => process.kill(process.pid, "SIGKILL"));`;
+    const host = spawn(process.execPath, ["--input-type=module", "-e", script]);
+    const pid = (await host.stdout.toArray()).join("");
+    expect(pid).toMatch(/^\d+$/);
+    // Where nobody collects it, an ended process stays listed as a zombie.
+    const state = () => readFile(`/proc/${pid}/stat`, "utf8").catch(() => ") Z");
+    await expect.poll(state, { timeout: 10_000 }).toContain(") Z");
+  },
+);
 
 function member(id: string, text: string, contentVersion = "1"): MemberText {
   return { ref: { kind: "node", id }, text, contentVersion, policyVersion: "p" };

@@ -1,14 +1,10 @@
-import type { Worker } from "node:worker_threads";
-import { startWorker, WorkerChannel } from "#threads";
-import type { EmbeddingRequest, EmbeddingWorkerData } from "./embedding-worker.ts";
-import { prepareEmbeddingAssets, type PrepareOptions } from "./model-folder.ts";
+import { startProcess, WorkerChannel } from "#threads";
+import type { EmbeddingRequest } from "./embedding-process.ts";
+import type { ModelPlace } from "./inference.ts";
+import { hasModelFiles, prepareEmbeddingAssets, type PrepareOptions } from "./model-folder.ts";
 
-export type EmbedderOptions = PrepareOptions & {
-  cacheDir: string;
-  workerPath?: string;
-  /** The files of the inference runtime, where it can't find them itself. */
-  wasmDirectory?: string;
-};
+export type EmbedderOptions = PrepareOptions &
+  Omit<ModelPlace, "directory"> & { cacheDir: string; workerPath?: string };
 
 /** Turns texts into vectors on this computer. All of them have length 1 and 384 numbers. */
 export type LocalEmbedder = {
@@ -19,12 +15,14 @@ export type LocalEmbedder = {
     texts: readonly string[],
     options?: { urgent?: boolean },
   ) => Promise<Float32Array[][]>;
+  /** Whether the model can start without a download. */
+  isAtHand: () => boolean;
   /** Resolves when the model stands ready to read. */
   warm: () => Promise<void>;
   close: () => Promise<void>;
 };
 
-/** The embedder fetches the model's files and starts its worker at the first request. */
+/** The embedder fetches the model's files and starts its process at the first request. */
 export function createLocalEmbedder(options: EmbedderOptions): LocalEmbedder {
   const closing = new AbortController();
   let preparation: Promise<string> | undefined;
@@ -60,6 +58,7 @@ export function createLocalEmbedder(options: EmbedderOptions): LocalEmbedder {
       checkCount(texts, 4);
       return texts.length === 0 ? [] : ask({ texts, passages: true, urgent });
     },
+    isAtHand: () => hasModelFiles(options.cacheDir, options.files),
     async warm() {
       await ask({ texts: [], passages: true, urgent: true });
     },
@@ -67,15 +66,14 @@ export function createLocalEmbedder(options: EmbedderOptions): LocalEmbedder {
   };
 }
 
-function startModel(directory: string, { workerPath, wasmDirectory }: EmbedderOptions): Worker {
+function startModel(directory: string, options: EmbedderOptions) {
   const { KESTRILON_EMBEDDING_WORKER_PATH, KESTRILON_EMBEDDING_WASM_DIR } = process.env;
-  const workerData: EmbeddingWorkerData = {
-    directory,
-    wasmDirectory: wasmDirectory ?? KESTRILON_EMBEDDING_WASM_DIR,
-  };
-  const standard = new URL("./embedding-worker.ts", import.meta.url);
-  const script = workerPath ?? KESTRILON_EMBEDDING_WORKER_PATH ?? standard;
-  return startWorker(script, workerData);
+  const { wasmDirectory = KESTRILON_EMBEDDING_WASM_DIR, withoutNative } = options;
+  const standard = new URL("./embedding-process.ts", import.meta.url);
+  const script = options.workerPath ?? KESTRILON_EMBEDDING_WORKER_PATH ?? standard;
+  const place: ModelPlace = { directory, wasmDirectory, withoutNative };
+  // The native runtime would otherwise report its use to its maker.
+  return startProcess(script, place, { env: { ORT_DISABLE_TELEMETRY: "1" } });
 }
 
 function checkCount(texts: readonly string[], most: number): void {

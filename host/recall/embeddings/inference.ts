@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { Tokenizer } from "@huggingface/tokenizers";
-import * as onnx from "onnxruntime-web/wasm";
+import type * as onnx from "onnxruntime-web/wasm";
 import { EMBEDDING_DIMENSIONS } from "./model.ts";
 
 const MOST_TOKENS = 128;
@@ -14,30 +14,62 @@ export type SentenceModel = {
   embed: (text: string) => Promise<Float32Array>;
 };
 
-/** Loads the model from its folder. `wasmDirectory` holds the runtime's files where it can't find them itself. */
-export async function loadSentenceModel(
-  folder: string,
-  wasmDirectory?: string,
-): Promise<SentenceModel> {
-  onnx.env.wasm.numThreads = 1;
-  onnx.env.wasm.proxy = false;
-  if (wasmDirectory) onnx.env.wasm.wasmPaths = pathToFileURL(join(wasmDirectory, "/")).href;
-  const [model, tokenizer] = await Promise.all([
-    readFile(join(folder, "model.onnx")),
-    loadTokenizer(folder),
+export type ModelPlace = {
+  directory: string;
+  /** The files of the WebAssembly runtime, where it can't find them itself. */
+  wasmDirectory?: string | undefined;
+  /** Takes that runtime although the native one would load. */
+  withoutNative?: boolean | undefined;
+};
+
+type Runtime = { session: onnx.InferenceSession; Tensor: typeof onnx.Tensor };
+
+/** Never call it in the host: ending a thread in which the native runtime calculates aborts the program. */
+export async function loadSentenceModel(place: ModelPlace): Promise<SentenceModel> {
+  const path = join(place.directory, "model.onnx");
+  const portable = () => wasmRuntime(path, place.wasmDirectory);
+  const [runtime, tokenizer] = await Promise.all([
+    // There is no native build for every computer.
+    place.withoutNative ? portable() : nativeRuntime(path).catch(portable),
+    loadTokenizer(place.directory),
   ]);
-  const session = await onnx.InferenceSession.create(model, {
+  return {
+    countTokens: (text) => tokenizer.encode(text).ids.length,
+    embed: async (text) => meaning(runtime, withinLimit(tokenizer.encode(text).ids)),
+  };
+}
+
+const SESSION = {
+  graphOptimizationLevel: "all",
+  // Warnings about a model that nobody here can change.
+  logSeverityLevel: 3,
+} as const;
+
+async function nativeRuntime(path: string): Promise<Runtime> {
+  const { InferenceSession, Tensor } = await import("onnxruntime-node");
+  const session = await InferenceSession.create(path, {
+    ...SESSION,
+    intraOpNumThreads: 1,
+    interOpNumThreads: 1,
+    // Without it, processors with AVX2 but no VNNI overflow on the 8-bit weights and give other vectors.
+    extra: { session: { x64quantprecision: "1" } },
+  });
+  return { session, Tensor };
+}
+
+async function wasmRuntime(path: string, wasmDirectory: string | undefined): Promise<Runtime> {
+  const { env, InferenceSession, Tensor } = await import("onnxruntime-web/wasm");
+  env.wasm.numThreads = 1;
+  env.wasm.proxy = false;
+  if (wasmDirectory) env.wasm.wasmPaths = pathToFileURL(join(wasmDirectory, "/")).href;
+  const model = await readFile(path);
+  const session = await InferenceSession.create(model, {
+    ...SESSION,
     executionProviders: ["wasm"],
-    graphOptimizationLevel: "all",
-    // Warnings about a model that nobody here can change.
-    logSeverityLevel: 3,
   });
   // The runtime has its own copy now; this one would wait long for the garbage collector.
   model.buffer.transfer(0);
-  return {
-    countTokens: (text) => tokenizer.encode(text).ids.length,
-    embed: async (text) => meaning(session, withinLimit(tokenizer.encode(text).ids)),
-  };
+  return { session, Tensor };
 }
 
 async function loadTokenizer(folder: string): Promise<Tokenizer> {
@@ -56,9 +88,11 @@ function withinLimit(ids: number[]): number[] {
 
 // Texts pass one by one. Together they would take as long, with padding on top, and the quantised model
 // would give the same text another vector in other company.
-async function meaning(session: onnx.InferenceSession, ids: number[]): Promise<Float32Array> {
+async function meaning({ session, Tensor }: Runtime, ids: number[]): Promise<Float32Array> {
   const inputs: Record<string, onnx.Tensor> = {};
-  for (const name of session.inputNames) inputs[name] = inputOf(name, ids);
+  for (const name of session.inputNames) {
+    inputs[name] = new Tensor("int64", inputOf(name, ids), [1, ids.length]);
+  }
   const outputs = await session.run(inputs);
   try {
     const output =
@@ -71,14 +105,14 @@ async function meaning(session: onnx.InferenceSession, ids: number[]): Promise<F
   }
 }
 
-function inputOf(name: string, ids: number[]): onnx.Tensor {
+function inputOf(name: string, ids: number[]): BigInt64Array {
   const values = {
     input_ids: () => ids.map(BigInt),
     attention_mask: () => ids.map(() => 1n),
     token_type_ids: () => ids.map(() => 0n),
   }[name];
   if (!values) throw new Error("embedding_model_input");
-  return new onnx.Tensor("int64", BigInt64Array.from(values()), [1, ids.length]);
+  return BigInt64Array.from(values());
 }
 
 /** The middle of all tokens, at distance 1. */
@@ -90,7 +124,7 @@ function mean(output: onnx.Tensor | undefined): Float32Array {
   if (!isUsable) throw new Error("embedding_model_output");
   const values = output.data as Float32Array;
   const sum = new Float64Array(EMBEDDING_DIMENSIONS);
-  for (const [at, value] of values.entries()) sum[at % EMBEDDING_DIMENSIONS]! += value;
+  for (let at = 0; at < values.length; at++) sum[at % EMBEDDING_DIMENSIONS]! += values[at]!;
   const length = Math.hypot(...sum);
   if (!(length > 0 && length < Infinity)) throw new Error("embedding_invalid_vector");
   return Float32Array.from(sum, (value) => value / length);

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { constants } from "node:fs";
+import { constants, statSync } from "node:fs";
 import { chmod, copyFile, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { untilAborted } from "#threads";
@@ -28,6 +28,17 @@ export function embeddingCacheDirectory(storePath: string): string {
   return (
     process.env["KESTRILON_EMBEDDING_CACHE_DIR"] ||
     join(dirname(storePath), "models", "semantic-embedding")
+  );
+}
+
+/** A quick look, by their sizes alone. */
+export function hasModelFiles(
+  cacheDir: string,
+  files: readonly ModelFile[] = modelFiles(),
+): boolean {
+  const folder = join(cacheDir, EMBEDDING_MODEL_REVISION);
+  return files.every(
+    ({ name, size }) => statSync(join(folder, name), { throwIfNoEntry: false })?.size === size,
   );
 }
 

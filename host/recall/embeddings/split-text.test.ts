@@ -8,6 +8,7 @@ test.each([
   ["", countWords, 3, []],
   ["one two three", countWords, 3, ["one two three"]],
   ["Kilns glow. Seas rise at night.", countWords, 4, ["Kilns glow. ", "Seas rise at night."]],
+  ["Wow! Yes. Kilns glow. Oh. No.", countWords, 3, ["Wow! Yes. ", "Kilns glow. Oh. ", "No."]],
   ["窑很热。海很宽。", countCharacters, 4, ["窑很热。", "海很宽。"]],
   // Behind the last pause before the middle, and in the middle when that is too far away.
   ["aa bbb cccc", countCharacters, 6, ["aa ", "bbb ", "cccc"]],

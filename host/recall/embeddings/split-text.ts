@@ -2,20 +2,29 @@ const sentences = new Intl.Segmenter("zh", { granularity: "sentence" });
 const PAUSE = /[\s。！？.!?；;]/u;
 
 /**
- * Cuts a text into pieces of at most so many tokens: sentences, and halves of those that are too long.
- * Joined they are the whole text again.
+ * Cuts a text into pieces of at most so many tokens, between sentences where it can. Each is as long as the
+ * limit allows, since a scrap of a few words is near to every short question. Joined they are the whole text.
  */
 export function splitToTokenLimit(
   text: string,
   countTokens: (text: string) => number,
   limit = 128,
 ): string[] {
-  if (!text) return [];
-  if (countTokens(text) <= limit) return [text];
+  const fits = (piece: string) => countTokens(piece) <= limit;
+  const pieces: string[] = [];
+  for (const part of text ? fittingParts(text, fits) : []) {
+    const last = pieces.at(-1);
+    if (last !== undefined && fits(last + part)) pieces[pieces.length - 1] = last + part;
+    else pieces.push(part);
+  }
+  return pieces;
+}
+
+/** Sentences, and halves of those that are too long. */
+function fittingParts(text: string, fits: (piece: string) => boolean): string[] {
+  if (fits(text)) return [text];
   const parts = Array.from(sentences.segment(text), ({ segment }) => segment);
-  return (parts.length > 1 ? parts : halves(text)).flatMap((part) =>
-    splitToTokenLimit(part, countTokens, limit),
-  );
+  return (parts.length > 1 ? parts : halves(text)).flatMap((part) => fittingParts(part, fits));
 }
 
 /** Two pieces, cut behind the last pause before the middle unless that is far away. */

@@ -6,7 +6,7 @@ import type { RecallRequest, RecallTarget } from "../request.ts";
 import { retrievalUnits, type Passage } from "../retrieval-units.ts";
 
 /** Of the model and of the way texts are cut: vectors of another one are never searched. */
-export const RETRIEVAL_MODEL_REVISION = `${EMBEDDING_REVISION}:retrieval-passages-v2`;
+export const RETRIEVAL_MODEL_REVISION = `${EMBEDDING_REVISION}:retrieval-passages-v3`;
 
 /** Asks for everything that anybody could be shown. */
 const EVERYTHING: RecallRequest = {

@@ -11,7 +11,7 @@ import { putSmallModel, smallModelFiles } from "#test/small-model";
 import { createLocalEmbedder } from "../embeddings/embedder.ts";
 import type { RecallEnvironment } from "../request.ts";
 import { runRecall } from "../run-recall.ts";
-import { RETRIEVAL_MODEL_REVISION } from "./passages.ts";
+import { passagesOf, RETRIEVAL_MODEL_REVISION } from "./passages.ts";
 import type { RetrievalOptions } from "./semantic-retrieval.ts";
 import { searchSemanticRecall, startSemanticRetrieval } from "./services.ts";
 
@@ -48,6 +48,7 @@ function indexedLibrary(options: RetrievalOptions = {}) {
   });
   const index = startSemanticRetrieval(store, {
     createEncoder,
+    loadTimeoutMs: 60_000,
     queryTimeoutMs: 60_000,
     ...options,
   });
@@ -92,6 +93,71 @@ test("a question finds what shares no word with it, until the memory is hidden",
   expect(found(await ask({ query: "海" }))).toContain(sea.memoryId);
   const indexed = store.retrieval.page(RETRIEVAL_MODEL_REVISION).map(({ memoryId }) => memoryId);
   expect(indexed).toEqual([sea.chunkId, sea.memoryId]);
+});
+
+test("passages that hold the word come first, however many are nearer in meaning", async () => {
+  const { store, index, ask } = indexedLibrary();
+  const passage = (content: string) =>
+    remember(store, { ...FACT, name: "x", description: "x" }, { content }).chunkId;
+  // To the small model all words that it doesn't know mean the same.
+  for (let n = 0; n < 40; n++) passage(`unknown${n}`);
+  const once = passage("rain rain rain zanzibar");
+  const often = Array.from({ length: 6 }, () => passage("sea sea sea quokka"));
+  for (let n = 0; n < 8; n++) passage(`doctor doctor doctor doctor doctor pottery ${n}`);
+  const alike = passage("窑 ceramics");
+  await index.rebuild();
+  const hits = async (query: string) => found(await ask({ query, scope: "verbatim" }));
+  expect((await hits("zanzibar"))[0]).toBe(once);
+  expect((await hits("quokka")).slice(0, 6).toSorted()).toEqual(often.toSorted());
+  expect(await hits("pottery kiln")).toContain(alike);
+});
+
+test("the time limit begins when the model is loaded, but nobody waits for a download", async () => {
+  let isAtHand = true;
+  let loaded = Promise.withResolvers<void>();
+  const { store, index, search } = indexedLibrary({
+    queryTimeoutMs: 1200,
+    createEncoder: () => ({
+      isAtHand: () => isAtHand,
+      warm: () => loaded.promise,
+      embedPassages: (texts, how) => loaded.promise.then(() => embedder.embedPassages(texts, how)),
+      close: async () => {},
+    }),
+  });
+  loaded.resolve();
+  remember(store, { ...FACT, name: "rain", description: "drizzle" });
+  await index.rebuild();
+  const limits: number[] = [];
+  const ends: AbortController[] = [];
+  const timeout = vi.spyOn(AbortSignal, "timeout").mockImplementation((ms) => {
+    limits.push(ms);
+    return ends[ends.push(new AbortController()) - 1]!.signal;
+  });
+  onTestFinished(() => timeout.mockRestore());
+
+  [isAtHand, loaded] = [false, Promise.withResolvers()];
+  const duringDownload = search({ query: "雨" });
+  ends[0]!.abort();
+  expect((await duringDownload).searched).toBe(false);
+  isAtHand = true;
+  const whileLoading = search({ query: "雨" });
+  expect(limits).toEqual([1200, 60_000]);
+  loaded.resolve();
+  expect((await whileLoading).searched).toBe(true);
+  expect(limits).toEqual([1200, 60_000, 1200]);
+});
+
+test("vectors of texts that were cut in another way are replaced", async () => {
+  const { store, index } = indexedLibrary();
+  const { chunkId } = remember(store, { ...FACT, name: "rain", description: "drizzle" });
+  const [passage] = passagesOf(store, { kind: "chunk", memoryId: chunkId });
+  store.retrieval.replace(
+    { ...passage!, modelRevision: "earlier" },
+    await embedder.embed(["a", "b"]),
+  );
+  await index.rebuild();
+  expect(store.retrieval.page("earlier")).toEqual([]);
+  expect(store.retrieval.page(RETRIEVAL_MODEL_REVISION)).toHaveLength(2);
 });
 
 test("each reader gets what it may see, and of a memory the passages that it asks for", async () => {

@@ -2,6 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import { onMemoryChanged, onMemoryCleared } from "#memory";
 import type { SqliteStoreImpl } from "#store";
 import { messageOf } from "#text";
+import { untilAborted } from "#threads";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "../request.ts";
 import { findSimilar } from "./find-similar.ts";
 import { indexMemory } from "./index-memory.ts";
@@ -10,6 +11,7 @@ import { SemanticWorkers, type WorkerOptions } from "./semantic-workers.ts";
 import { WorkList } from "./work-list.ts";
 
 export type RetrievalOptions = WorkerOptions & {
+  loadTimeoutMs?: number;
   queryTimeoutMs?: number;
   minSimilarity?: number;
 };
@@ -86,7 +88,7 @@ export class SemanticRetrieval {
     }
   }
 
-  /** Never takes longer than its time limit. */
+  /** Never takes longer than its time limit, which begins once model and vectors are loaded. */
   async search(
     environment: RecallEnvironment,
     request: RecallRequest,
@@ -101,11 +103,16 @@ export class SemanticRetrieval {
     if (!this.#hasVectors()) {
       return { ...notSearched(this.status), searched: this.status === "ready" };
     }
-    const limit = AbortSignal.timeout(this.#options.queryTimeoutMs ?? 1200);
-    const end = AbortSignal.any([limit, this.#closing.signal, ...(signal ? [signal] : [])]);
-    const { promise: ended, resolve } = Promise.withResolvers<SemanticRecallResult>();
-    end.addEventListener("abort", () => resolve(this.#tooBusy()), { once: true });
-    return Promise.race([this.#compare(environment, request, end), ended]);
+    const within = (ms: number) =>
+      AbortSignal.any([AbortSignal.timeout(ms), this.#closing.signal, ...(signal ? [signal] : [])]);
+    try {
+      if (this.#workers.isWorthWaitingFor)
+        await untilAborted(this.warm(), within(this.#options.loadTimeoutMs ?? 5000));
+      const end = within(this.#options.queryTimeoutMs ?? 1200);
+      return await untilAborted(this.#compare(environment, request, end), end);
+    } catch {
+      return this.#tooBusy();
+    }
   }
 
   /** Ends all work at once. */

@@ -8,7 +8,7 @@ import type { IndexedPassage } from "./index-memory.ts";
 import { RETRIEVAL_MODEL_REVISION } from "./passages.ts";
 import type { VectorsRequest, VectorsWorkerData } from "./vectors-worker.ts";
 
-export type PassageEncoder = Pick<LocalEmbedder, "embedPassages" | "warm" | "close">;
+export type PassageEncoder = Pick<LocalEmbedder, "embedPassages" | "isAtHand" | "warm" | "close">;
 
 export type WorkerOptions = {
   /** Older folders with the model's files, which are copied before anything is downloaded. */
@@ -21,7 +21,7 @@ export type WorkerOptions = {
 type Vectors = readonly Float32Array[];
 
 /**
- * The two threads behind the index of a library: one reads texts, the other compares what became of
+ * The two workers behind the index of a library: a process reads texts, a thread compares what became of
  * them. Both start when they are needed and end when nobody needs them for a while.
  */
 export class SemanticWorkers {
@@ -31,6 +31,7 @@ export class SemanticWorkers {
   #encoder: PassageEncoder | undefined;
   #vectors: WorkerChannel<VectorsRequest, SemanticCandidate[]> | undefined;
   #readings = 0;
+  #isWarm = false;
   #idle: NodeJS.Timeout | undefined;
 
   constructor(store: SqliteStoreImpl, options: WorkerOptions, signal: AbortSignal) {
@@ -48,6 +49,12 @@ export class SemanticWorkers {
   /** Resolves when both stand ready. */
   async warm(): Promise<void> {
     await Promise.all([this.#use((encoder) => encoder.warm()), this.nearest([], 1, 0, 0)]);
+    this.#isWarm = true;
+  }
+
+  /** Whether both would stand ready after a few seconds: they don't yet, and nothing has to be downloaded. */
+  get isWorthWaitingFor(): boolean {
+    return !this.#isWarm && (this.#encoder ??= this.#createEncoder()).isAtHand();
   }
 
   /** A question comes before all passages. */
@@ -91,6 +98,7 @@ export class SemanticWorkers {
   async forgetVectors(): Promise<void> {
     const vectors = this.#vectors;
     this.#vectors = undefined;
+    this.#isWarm = false;
     await vectors?.close();
   }
 
@@ -115,6 +123,7 @@ export class SemanticWorkers {
       const isAboutText = (error as Error).message === "embedding_inference_failed";
       if (!isAboutText && this.#encoder === encoder) {
         this.#encoder = undefined;
+        this.#isWarm = false;
         void encoder.close();
       }
       throw error;

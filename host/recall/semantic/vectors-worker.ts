@@ -91,9 +91,14 @@ function nearest({ question, minimum, skip, limit }: Question): SemanticCandidat
 function similarity(place: number, question: Float32Array): number {
   const block = blocks[Math.floor(place / BLOCK)]!;
   const first = (place % BLOCK) * EMBEDDING_DIMENSIONS;
-  let product = 0;
-  for (let axis = 0; axis < EMBEDDING_DIMENSIONS; axis++) {
-    product += block[first + axis]! * question[axis]!;
+  // Four sums don't wait for each other.
+  let [a, b, c, d] = [0, 0, 0, 0];
+  for (let axis = 0; axis < question.length; axis += 4) {
+    const at = first + axis;
+    a += block[at]! * question[axis]!;
+    b += block[at + 1]! * question[axis + 1]!;
+    c += block[at + 2]! * question[axis + 2]!;
+    d += block[at + 3]! * question[axis + 3]!;
   }
-  return product;
+  return a + b + c + d;
 }

@@ -1,10 +1,8 @@
-// Reads texts with the sentence model, in a thread of its own. It never logs or returns any text.
-import { parentPort, receiveMessageOnPort, workerData } from "node:worker_threads";
-import type { WorkerAnswer } from "#threads";
-import { loadSentenceModel } from "./inference.ts";
+// Reads texts with the sentence model, in a process of its own. It never logs or returns any text.
+import { setImmediate } from "node:timers/promises";
+import { joinHost, type WorkerAnswer } from "#threads";
+import { loadSentenceModel, type ModelPlace } from "./inference.ts";
 import { splitToTokenLimit } from "./split-text.ts";
-
-export type EmbeddingWorkerData = { directory: string; wasmDirectory: string | undefined };
 
 export type EmbeddingRequest = {
   texts: readonly string[];
@@ -18,17 +16,14 @@ type Arrived = EmbeddingRequest & { id: number };
 
 const LONGEST_TEXT = 8192;
 
-if (!parentPort) throw new Error("embedding_worker_required");
-const port = parentPort;
-const { directory, wasmDirectory } = workerData as EmbeddingWorkerData;
-// When this fails, so does the worker: the next request starts another.
-const model = await loadSentenceModel(directory, wasmDirectory);
+// When this fails, so does the process: the next request starts another.
+const model = await loadSentenceModel(joinHost() as ModelPlace);
 
 const urgent: Arrived[] = [];
 const others: Arrived[] = [];
 let isWorking = false;
 
-port.on("message", (request: Arrived) => {
+process.on("message", (request: Arrived) => {
   (request.urgent ? urgent : others).push(request);
   if (!isWorking) void work();
 });
@@ -42,10 +37,7 @@ async function work(): Promise<void> {
 /** Does something once everything urgent is done, of what has arrived up to now. */
 async function afterUrgent<T>(next: () => T): Promise<T> {
   for (;;) {
-    for (let arrived; (arrived = receiveMessageOnPort(port));) {
-      const request = arrived.message as Arrived;
-      (request.urgent ? urgent : others).push(request);
-    }
+    await setImmediate();
     const request = urgent.shift();
     if (!request) return next();
     await answer(request);
@@ -59,7 +51,7 @@ async function answer({ id, ...request }: Arrived): Promise<void> {
   } catch {
     result = { id, error: "embedding_inference_failed" };
   }
-  port.postMessage(result, []);
+  process.send!(result);
 }
 
 /** The vectors of each text. */

@@ -22,6 +22,7 @@ import {
   type FeedSettings,
   type Keychain,
 } from "#platform";
+import type { PlovikTuning } from "#intake";
 import type { LocalServer } from "#server";
 
 /** What the program reaches outside itself; a test lends its own. */
@@ -38,6 +39,8 @@ export interface Surroundings {
   backendUrl?: string | null;
   /** A feed of updates in place of the maker's own. */
   updateFeed?: FeedSettings | undefined;
+  /** For a Plovik service on this computer. */
+  plovikTuning?: PlovikTuning;
 }
 
 /** Settles when the window is open; the process ends with it. */
@@ -112,6 +115,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     shellEnv: shown.promise.then(() => loginShellEnv()),
     fetch,
     backend,
+    plovikTuning: surroundings.plovikTuning,
     cliHome: developerSetting("CLI_HOME"),
     defaultDataDir: developerSetting("DATA_DIR"),
   };

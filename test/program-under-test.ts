@@ -4,6 +4,7 @@ import { startProgram } from "../host/start-program.ts";
 import { buildPage } from "../scripts/page.mjs";
 import { TestKeychain } from "./keychain.ts";
 import { goOffline } from "./offline.ts";
+import { QUICK } from "./stand-in-plovik.ts";
 import { fetchFrom } from "./stand-in-vendor.ts";
 
 process.once("disconnect", () => process.exit()); // The test that started it is gone.
@@ -26,4 +27,5 @@ await startProgram({
   fetch: (input, init) => (isForBackend(input) ? fetch : toVendor)(input, init),
   backendUrl,
   updateFeed: JSON.parse(process.env["STAND_IN_UPDATE_FEED"] ?? "null") ?? undefined,
+  plovikTuning: QUICK,
 });

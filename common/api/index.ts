@@ -106,6 +106,8 @@ export {
 export {
   DEFAULT_API_URL,
   MAKER_SITES,
+  PLOVIK_ENDPOINT,
+  PLOVIK_STAGING_HOSTS,
   REGION,
   type Region,
   SUPPORT_EMAIL,
@@ -113,7 +115,20 @@ export {
   UPDATE_FEED,
 } from "./maker.ts";
 export { LibraryStatus, memoryRoutes, MergeCandidateItem, RunItem } from "./memory.ts";
-export { PlovikImportReceipt, PlovikMeetingPackage, PlovikReport } from "./plovik.ts";
+export {
+  plovikConnectorRoutes,
+  PlovikConnectorStatus,
+  PlovikImportReceipt,
+  PlovikMeetingDetail,
+  PlovikMeetingListItem,
+  PlovikMeetingPackage,
+  plovikMeetingRoutes,
+  PlovikOwner,
+  PlovikPairing,
+  PlovikPendingConfirmed,
+  PlovikPendingRejected,
+  PlovikReport,
+} from "./plovik.ts";
 export {
   type AnswerOf,
   type BodyOf,

@@ -28,3 +28,7 @@ export const UPDATE_FEED: { url: string | null; publicKey: string | null } = {
   url: null,
   publicKey: null,
 };
+
+/** The delivery service of Plovik, the maker's meeting recorder. */
+export const PLOVIK_ENDPOINT = "https://api.plovik.example/v1";
+export const PLOVIK_STAGING_HOSTS = ["staging.plovik.example", "staging.plovik-cn.example"];

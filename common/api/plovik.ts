@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { defineRoute, Ok } from "./route.ts";
 
 const Id = z.string().min(1).max(200);
 const Label = Id;
@@ -136,3 +137,138 @@ export const PlovikImportReceipt = z.object({
   pendingRevision: z.string().nullable(),
 });
 export type PlovikImportReceipt = z.infer<typeof PlovikImportReceipt>;
+
+/** The paired account, for showing only. */
+export const PlovikOwner = z.object({
+  nickname: z.string().max(200),
+  /** A whole number is refused. */
+  maskedPhone: z
+    .string()
+    .max(40)
+    .regex(/^[+\d ()-]*\*{2}[+\d ()*-]*$/)
+    .optional(),
+});
+export type PlovikOwner = z.infer<typeof PlovikOwner>;
+
+export const PlovikConnectorStatus = z.object({
+  owner: PlovikOwner.nullish(),
+  /** The library has a connector. */
+  configured: z.boolean(),
+  profileId: z.string().nullable(),
+  profileName: z.string().nullable(),
+  state: z.enum([
+    "unavailable",
+    "unlinked",
+    "pairing",
+    "connecting",
+    "connected",
+    "retrying",
+    "closed",
+  ]),
+  lastReceivedAt: z.string().nullable(),
+  lastError: z.string().nullable(),
+  /** Deliveries that are stored here, of which the service has not heard yet. */
+  pendingAcks: z.int(),
+  /** Deliveries of this run that the service no longer had when they were fetched. */
+  gone: z.object({
+    count: z.int().min(0),
+    lastId: z.string().nullable(),
+    lastAt: z.string().nullable(),
+  }),
+});
+export type PlovikConnectorStatus = z.infer<typeof PlovikConnectorStatus>;
+
+export const PlovikPairing = z.object({
+  code: z.string(),
+  qrPayload: z.string(),
+  expiresAt: z.string(),
+});
+export type PlovikPairing = z.infer<typeof PlovikPairing>;
+
+export const PlovikMeetingListItem = z.object({
+  sourceId: z.string(),
+  meetingId: z.string(),
+  title: z.string(),
+  recordedAt: z.string(),
+  /** Its transcript is the record's text. */
+  activeRevision: z.string(),
+  /** Its title and summary are the latest. */
+  materialsRevision: z.string(),
+  pendingRevision: z.string().nullable(),
+  status: z.enum(["current", "pending_confirmation"]),
+});
+export type PlovikMeetingListItem = z.infer<typeof PlovikMeetingListItem>;
+
+/** A package as it was stored; the rules of its day may not be today's. */
+const Snapshot = z.custom<PlovikMeetingPackage>();
+
+export const PlovikMeetingDetail = PlovikMeetingListItem.extend({
+  active: Snapshot,
+  materials: Snapshot,
+  pending: Snapshot.nullable(),
+});
+export type PlovikMeetingDetail = z.infer<typeof PlovikMeetingDetail>;
+
+/** Names the revision that the user has seen; when another one is pending by now, it is refused. */
+const PlovikPendingDecision = z.object({ revision: Revision });
+
+export const PlovikPendingConfirmed = z.object({
+  sourceId: z.string(),
+  activeRevision: z.string(),
+  contentVersion: z.int().min(1),
+  runId: z.string(),
+  runStatus: z.enum(["queued", "waiting"]),
+});
+export type PlovikPendingConfirmed = z.infer<typeof PlovikPendingConfirmed>;
+
+export const PlovikPendingRejected = z.object({
+  sourceId: z.string(),
+  activeRevision: z.string(),
+  pendingRevision: z.null(),
+});
+export type PlovikPendingRejected = z.infer<typeof PlovikPendingRejected>;
+
+export const plovikConnectorRoutes = {
+  status: defineRoute({
+    method: "GET",
+    path: "/api/connectors/plovik/status",
+    response: PlovikConnectorStatus,
+  }),
+  pair: defineRoute({
+    method: "POST",
+    path: "/api/connectors/plovik/pair",
+    body: z.object({}),
+    response: PlovikPairing,
+  }),
+  unlink: defineRoute({
+    method: "POST",
+    path: "/api/connectors/plovik/unlink",
+    body: z.object({}),
+    response: Ok,
+  }),
+};
+
+export const plovikMeetingRoutes = {
+  list: defineRoute({
+    method: "GET",
+    path: "/api/plovik/meetings",
+    response: z.object({ items: z.array(PlovikMeetingListItem) }),
+  }),
+  detail: defineRoute({
+    method: "GET",
+    path: "/api/plovik/meetings/:sourceId",
+    response: PlovikMeetingDetail,
+  }),
+  confirmPending: defineRoute({
+    method: "POST",
+    path: "/api/plovik/meetings/:sourceId/pending/confirm",
+    body: PlovikPendingDecision,
+    response: PlovikPendingConfirmed,
+  }),
+  rejectPending: defineRoute({
+    method: "POST",
+    path: "/api/plovik/meetings/:sourceId/pending/reject",
+    body: PlovikPendingDecision,
+    response: PlovikPendingRejected,
+  }),
+};

@@ -6,4 +6,4 @@ export {
   writeFilePrivate,
 } from "./private-files.ts";
 export { readTextIfPresent } from "./read-text.ts";
-export { replaceFile, replaceUserFile } from "./replace-file.ts";
+export { replaceFile, replaceUserFile, writeDurable } from "./replace-file.ts";

@@ -35,6 +35,18 @@ export function replaceFile(path: string, content: string | Uint8Array): void {
   }
 }
 
+/** As `replaceFile`, and no power cut brings the old content back once this has returned. */
+export function writeDurable(path: string, content: string | Uint8Array): void {
+  replaceFile(path, content);
+  if (process.platform === "win32") return; // There a folder can't be opened.
+  const folder = openSync(dirname(path), "r");
+  try {
+    fsyncSync(folder);
+  } finally {
+    closeSync(folder);
+  }
+}
+
 /** Writes a file of any size among the user's own, whole or not at all. */
 export async function replaceUserFile(
   path: string,

@@ -33,3 +33,12 @@ export { stageFiles, type StagedItem, type StagedUploadDoc, type Staging } from 
 export { summaryLine, type JobCounts } from "./summary-line.ts";
 export { importCliSession, type ImportedSession } from "./cli-sessions/import-session.ts";
 export { scanProgress, startScan } from "./cli-sessions/scan.ts";
+export { PlovikConnector } from "./plovik/connector.ts";
+export {
+  confirmPlovikPending,
+  PlovikPendingError,
+  rejectPlovikPending,
+} from "./plovik/decisions.ts";
+export { importPlovikDelivery } from "./plovik/import-delivery.ts";
+export { DEFAULT_MEETING_TITLE } from "./plovik/meeting-text.ts";
+export type { PlovikCredentials, PlovikOptions, PlovikTuning } from "./plovik/options.ts";

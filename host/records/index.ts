@@ -20,6 +20,7 @@ export {
   conversationHeader,
   formatLocal,
   localDate,
+  turnText,
 } from "./conversations/conversation-text.ts";
 export { archiveNameOf, extensionOf, mimeOf, stemOf } from "./files/file-names.ts";
 export { buildPreview, parseUpload, probeDurationMs, type UploadFile } from "./files/file-tasks.ts";

@@ -18,6 +18,7 @@ import { libraryApp } from "./routes/library.ts";
 import { mcpApp } from "./routes/mcp.ts";
 import { memoryApp } from "./routes/memory.ts";
 import { originalsApp } from "./routes/originals.ts";
+import { plovikApp } from "./routes/plovik.ts";
 import { recordsApp } from "./routes/records.ts";
 import { retryApp } from "./routes/retry.ts";
 import { reviewsApp } from "./routes/reviews.ts";
@@ -48,6 +49,7 @@ const groups = [
   dictionaryApp,
   graphLinkApp,
   exportApp,
+  plovikApp,
 ];
 
 /** All routes of the library. The first that fits a request answers it. */

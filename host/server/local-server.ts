@@ -8,6 +8,7 @@ import {
   dropUnusedOriginals,
   hasActiveJobs,
   recoverInterruptedRuns,
+  type PlovikOptions,
 } from "#intake";
 import { getStoreProvider, type SqliteStoreImpl } from "#store";
 import { holdHierarchyWork, isSemanticHierarchyRunning } from "#topics";
@@ -18,6 +19,7 @@ import { OutsideCalls } from "./external/outside-calls.ts";
 import type { ExternalTools } from "./external/service.ts";
 import { Gate, type GateOptions, type RequestHandler } from "./gate.ts";
 import { listen, stopListening } from "./listening.ts";
+import { connectPlovik } from "./plovik-connection.ts";
 import { removeArrivals } from "./receive-files.ts";
 import { connectTopics } from "./topic-upkeep.ts";
 
@@ -31,6 +33,8 @@ export interface LocalServerOptions extends GateOptions {
   host?: string;
   /** Further settings, which go before the server's own. */
   env?: Record<string, string>;
+  /** Lets meetings arrive from Plovik. */
+  plovik?: PlovikOptions | undefined;
   /** Lets outside tools reach the library. */
   externalTools?:
     | ({ service: ExternalTools } & Pick<
@@ -89,11 +93,12 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
   const server = await listen(host, options.port ?? 0, gate.fetch);
   const { port } = server.address() as AddressInfo;
   launchToken = token;
+  const plovik = options.plovik && connectPlovik(options.plovik, options);
 
-  function quiesce(): Promise<void> {
+  async function quiesce(): Promise<void> {
     // A pass over the topics may take minutes, and a request inside may be waiting for it.
     for (const store of getStoreProvider().opened()) holdHierarchyWork(store);
-    return gate.close();
+    await Promise.all([gate.close(), plovik?.close()]);
   }
 
   let closed: Promise<void> | undefined;
@@ -112,7 +117,8 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
     origin: `http://${host}:${port}`,
     quiesce,
     close: () => (closed ??= close()),
-    hasActiveTasks: () => !closed && (gate.hasTasks || hasActiveJobs() || hasActiveWork()),
+    hasActiveTasks: () =>
+      !closed && (gate.hasTasks || plovik?.isImporting() || hasActiveJobs() || hasActiveWork()),
     externalFetch:
       outside?.mcp ??
       (() => Response.json({ error: "External MCP is unavailable." }, { status: 503 })),

@@ -157,7 +157,7 @@ function startingAnew(path: string, cipher: Cipher): Cipher {
   };
 }
 
-function freeName(path: string): string {
+export function freeName(path: string): string {
   let name = path;
   for (let number = 2; existsSync(name); number++) name = `${path}-${number}`;
   return name;

@@ -1,4 +1,5 @@
 import type { BackendClient } from "#backend";
+import type { PlovikTuning } from "#intake";
 import type { CredentialStore, Fetch } from "#models";
 import type { Environment } from "#platform";
 import type { LocalServerOptions } from "#server";
@@ -27,6 +28,7 @@ export interface ProgramRun {
   defaultDataDir?: string | undefined;
   /** A developer's folder in place of the home folder, for the coding agents' session files. */
   cliHome?: string | undefined;
+  plovikTuning?: PlovikTuning | undefined;
 }
 
 export interface LibraryOptions extends ProgramRun {

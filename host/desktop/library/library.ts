@@ -20,6 +20,7 @@ import { hostImageThumbnailer } from "./image-thumbnailer.ts";
 import type { LibraryDirs } from "./library-dirs.ts";
 import { blockReasonOf, type LibraryOptions } from "./library-options.ts";
 import { postResume, runningCount } from "./own-requests.ts";
+import { plovikOptions } from "./plovik.ts";
 import { createResumeWaiting, type ResumeWaiting } from "./resume-waiting.ts";
 import { embeddingCache, startSearch } from "./semantic-search.ts";
 import { hostTranscriber } from "./transcriber.ts";
@@ -109,6 +110,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     externalTools,
     maintenance,
     taskBlockReason: blockReasonOf(options),
+    plovik: isAutomatic ? plovikOptions(options, profileName(profileId)) : undefined,
   });
   log(`local api at ${server.origin} (${dirs.data})`);
 

@@ -15,6 +15,8 @@ test("a meeting keeps its first identity and its latest state, and goes with its
       latestSequence: "1",
       activeRevision: "r1",
       materialsRevision: "r1",
+      title: null,
+      recordedAt: "2026-03-02T09:00:00Z",
       pendingRevision: null,
       runId: "run",
     };

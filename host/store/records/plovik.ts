@@ -15,6 +15,9 @@ export type PlovikMeetingState = {
   activeRevision: string;
   /** The latest revision whose title and summary fit that text. */
   materialsRevision: string;
+  /** Title and time of that revision: a list of meetings reads no transcript. */
+  title: string | null;
+  recordedAt: string;
   /** A newer revision with another transcript, which waits for the user. */
   pendingRevision: string | null;
   runId: string;

@@ -98,8 +98,10 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     (channel, payload) => window?.broadcast(channel, payload),
   );
   const largeSaves = desktop.createLargeSaves(platform);
+  const shellEnv = shown.promise.then(() => loginShellEnv());
   const external = desktop.externalAccess({
     userData,
+    shellEnv,
     development,
     port: Number(developerSetting("EXTERNAL_MCP_PORT")) || surroundings.externalPort,
     server: (): LocalServer | undefined => libraries.current()?.server,
@@ -112,7 +114,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     version: packageJson.version,
     secureStorage,
     // Shells can take half a second of a busy processor, and nobody asks before the window stands.
-    shellEnv: shown.promise.then(() => loginShellEnv()),
+    shellEnv,
     fetch,
     backend,
     plovikTuning: surroundings.plovikTuning,

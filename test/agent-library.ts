@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -11,7 +10,7 @@ import { HarnessClient } from "#window/lib";
 import { createSecureStorage } from "../host/desktop/keys/secure-storage.ts";
 import { libraryDirsFor } from "../host/desktop/library/library-dirs.ts";
 import { createCredentials, openLibrary } from "../host/desktop/library/library.ts";
-import { computerEnv, type CodingAgent } from "./computer.ts";
+import { computerEnv, processesIn, type CodingAgent } from "./computer.ts";
 import { TestKeychain } from "./keychain.ts";
 import { clientOf } from "./library-client.ts";
 import { readingModel } from "./reading-model.ts";
@@ -42,12 +41,13 @@ export function structured(agent: Agent, object: unknown): Piece {
   return call(agent === "claude" ? "StructuredOutput" : "emit_result", object);
 }
 
-/** `readingModel` behind an agent. Codex sends its instructions as part of the message. */
+/** `readingModel` behind an agent. Codex sends its instructions before the message. */
 export const readingThrough =
   (agent: Agent) =>
   (request: VendorRequest): Answer => {
-    const system = agent === "codex" ? request.text : request.system;
-    return structured(agent, (readingModel({ ...request, system }) as { args: unknown }).args);
+    const [system = "", ...message] = request.text.split("\n\n---\n\n");
+    const asked = agent === "codex" ? { ...request, system, text: message.join("\n\n---\n\n") } : request;
+    return structured(agent, (readingModel(asked) as { args: unknown }).args);
   };
 
 interface Setup {
@@ -100,7 +100,6 @@ export async function openAgentLibrary(agent: Agent, { isInstalled = true, ...se
   return {
     vendor,
     home,
-    env,
     rpc,
     ask: ((...request) => opened.ask(...request)) as typeof opened.ask,
     /** Waits until no agent works any more, also not on a run that was stopped. */
@@ -109,6 +108,7 @@ export async function openAgentLibrary(agent: Agent, { isInstalled = true, ...se
       const { sessionId, header } = await rpc("session/create", { provider: agent, modeId });
       return chatOf(rpc, sessionId, header.cwd);
     },
+    attach: (sessionId: SessionId, file: File) => opened.client.uploadAttachments(sessionId, [file]),
     /** Hands in files, and answers with their job. */
     async upload(files: Record<string, string>) {
       const body = new FormData();
@@ -118,9 +118,8 @@ export async function openAgentLibrary(agent: Agent, { isInstalled = true, ...se
       return (await opened.ask(ingestRoutes.commit, { params: { uploadId } })).body;
     },
     jobEnd: (job: { jobId: string }) => opened.jobEnd(job),
-    /** The ids of the agent's processes on this computer. */
+    /** The agent's processes on this computer. */
     children: () => processesIn(home),
-    quit: () => opened.library.close(),
     async restart(meanwhile?: () => void) {
       await opened.library.close();
       meanwhile?.();
@@ -133,16 +132,6 @@ export async function openAgentLibrary(agent: Agent, { isInstalled = true, ...se
       rmSync(home, { recursive: true, force: true, maxRetries: 5 });
     },
   };
-}
-
-/** The processes that were started with this home folder. */
-function processesIn(home: string): string[] {
-  const flags = process.platform === "darwin" ? "-axwwE" : "axwwe";
-  const lines = execFileSync("ps", [flags, "-o", "pid,command"], { maxBuffer: 2 ** 28 });
-  const own = String(lines).split("\n");
-  return own
-    .filter((line) => line.includes(`HOME=${home}`))
-    .map((line) => line.trim().slice(0, 99));
 }
 
 type ItemOf<Kind> = Extract<TranscriptItem, { kind: Kind }>;
@@ -204,3 +193,7 @@ export function heldReply(beginning: string) {
 /** The whole conversation of a request, tool results included. */
 export const conversationOf = ({ body }: VendorRequest): string =>
   JSON.stringify(body.messages ?? body.input);
+
+/** An answer that cites the first evidence that was recalled. Its line separator must not split a line. */
+export const citing = (request: VendorRequest): string =>
+  `Eighty\u2028degrees [[ev:${/ev_[\da-f-]{36}/.exec(conversationOf(request))?.[0]}]]`;

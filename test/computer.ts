@@ -1,8 +1,11 @@
-import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import type { StandInVendor } from "./stand-in-vendor.ts";
 
 export type CodingAgent = "claude" | "codex";
+
+type Vendor = Pick<StandInVendor, "origin" | "baseUrl">;
 
 const PACKAGES = join(import.meta.dirname, "../node_modules");
 
@@ -16,7 +19,15 @@ export const AGENT_PROGRAMS: Record<CodingAgent, string> = {
 };
 
 /** The folder in a test's home that comes first on its search path. */
-export const commandsOf = (home: string): string => join(home, ".bin");
+const commandsOf = (home: string) => join(home, ".bin");
+
+/** Puts a shell script on a computer's search path, in place of any program of that name. */
+export function replaceCommand(home: string, command: string, script: string): void {
+  const file = join(commandsOf(home), command);
+  // Writing through a link would change the installed package.
+  rmSync(file, { force: true });
+  writeFileSync(file, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+}
 
 /**
  * The variables of a user's computer, built from nothing: the developer's own keys, sign-ins and coding
@@ -24,7 +35,7 @@ export const commandsOf = (home: string): string => join(home, ".bin");
  */
 export function computerEnv(
   home: string,
-  vendor: StandInVendor,
+  vendor: Vendor,
   agents: readonly CodingAgent[] = [],
 ): Record<string, string> {
   const commands = commandsOf(home);
@@ -58,7 +69,7 @@ function withoutAgents(folder: string, home: string): string {
   return links;
 }
 
-function configureCodex(home: string, vendor: StandInVendor): void {
+function configureCodex(home: string, vendor: Vendor): void {
   mkdirSync(join(home, ".codex"));
   const settings = `model = "stand-in"
 model_provider = "standin"
@@ -75,4 +86,14 @@ plugins = false
 apps = false
 `;
   writeFileSync(join(home, ".codex/config.toml"), settings);
+}
+
+/** The processes that were started with this home folder. */
+export function processesIn(home: string): string[] {
+  const flags = process.platform === "darwin" ? "-axwwE" : "axwwe";
+  const lines = execFileSync("ps", [flags, "-o", "pid,command"], { maxBuffer: 2 ** 28 });
+  const own = String(lines).split("\n");
+  return own
+    .filter((line) => line.includes(`HOME=${home}`))
+    .map((line) => line.trim().slice(0, 99));
 }

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
@@ -8,7 +8,7 @@ import { replaceFile } from "#disk";
 import { HarnessClient } from "#window/lib";
 import { drivePage, testBrowser } from "./browser.ts";
 import type { StandInBackend } from "./stand-in-backend.ts";
-import { commandsOf, computerEnv, type CodingAgent } from "./computer.ts";
+import { computerEnv, replaceCommand, type CodingAgent } from "./computer.ts";
 import type { StandInVendor } from "./stand-in-vendor.ts";
 
 /** No machine is so busy that a step takes longer. */
@@ -84,7 +84,7 @@ export class TestProgram {
 
   /** Puts a shell script on the program's search path, in place of a program of the system. */
   lend(command: string, script: string): void {
-    writeFileSync(join(commandsOf(this.home), command), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    replaceCommand(this.home, command, script);
   }
 
   /** Starts it once more; resolves to its exit code. */

@@ -150,6 +150,12 @@ function responsesReply(_model: string, inputTokens: number): ReplyWriter {
   };
 }
 
+/** The Responses format refuses too long a request inside its stream. */
+export function responsesOverflow(): string {
+  const error = { code: "context_length_exceeded", message: "Your input is too long." };
+  return event("response.failed", { response: { id: "resp_1", error } });
+}
+
 /** The format that is spoken at a path. */
 export function replyFormatAt(path: string): typeof openaiReply {
   if (path.includes("/messages")) return anthropicReply;

@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { log } from "#platform";
-import type { ExternalTools, LocalServer } from "#server";
+import { log, type Environment } from "#platform";
+import type { ExternalConnection, ExternalTools, LocalServer } from "#server";
 import { messageOf } from "#text";
 
 interface ExternalAccessOptions {
@@ -8,6 +8,8 @@ interface ExternalAccessOptions {
   development: boolean;
   /** In place of the usual one. */
   port: number | undefined;
+  /** The variables of the user's login shell. */
+  shellEnv: Promise<Environment>;
   /** The server of the open library. */
   server: () => LocalServer | undefined;
 }
@@ -21,12 +23,18 @@ const CHANNELS = {
 export type ExternalAccess = ReturnType<typeof externalAccess>;
 
 /** The way of outside tools into whichever library is open. It starts with the first library. */
-export function externalAccess({ userData, development, port, server }: ExternalAccessOptions) {
+export function externalAccess(options: ExternalAccessOptions) {
+  const { userData, development, port, shellEnv, server } = options;
   let started: Promise<ExternalTools | undefined> | undefined;
 
   function answer(request: Request): Response | Promise<Response> {
     const error = "The Kestrilon library is opening or undergoing maintenance.";
     return server()?.externalFetch(request) ?? Response.json({ error }, { status: 503 });
+  }
+
+  async function install(connection: ExternalConnection): Promise<void> {
+    const { installExternalCli } = await import("./coding-agents/install.ts");
+    await installExternalCli(connection, userData, await shellEnv);
   }
 
   /** Without its port the service still lets the user see and revoke connections. */
@@ -39,6 +47,7 @@ export function externalAccess({ userData, development, port, server }: External
         path: join(userData, "external-mcp-grants.json"),
         environment: channel.environment,
         port: port ?? channel.port,
+        install,
       });
       await tools.listen(answer);
     } catch (error) {

@@ -28,6 +28,7 @@ const CONTEXT_PATTERNS = [
   /exceeds? the (model'?s? )?(maximum )?context/i,
   /request too large/i,
   /content too long/i,
+  /ran out of room in the model's context window/i,
 ];
 
 const TRUNCATED_PATTERNS = [

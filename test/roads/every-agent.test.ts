@@ -1,9 +1,11 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import sharp from "sharp";
 import { describe, expect, test } from "vitest";
 import { sourceRoutes } from "#api";
 import {
   call,
+  citing,
   conversationOf,
   heldReply,
   memoryCall,
@@ -12,22 +14,25 @@ import {
   type Agent,
 } from "../agent-library.ts";
 import { goOffline } from "../offline.ts";
-import type { Piece, VendorRequest } from "../stand-in-vendor.ts";
+import type { Piece } from "../stand-in-vendor.ts";
 
 goOffline();
 
 /** How each agent's model asks for a command that needs the user's leave. */
-const COMMANDS: Partial<Record<Agent, (command: string) => Piece>> = {
+const COMMANDS: Record<Agent, (command: string) => Piece> = {
   kestrilon: (command) =>
     call("bash", { command, sandbox_permissions: "full-access", justification: "Needed." }),
   claude: (command) => call("Bash", { command }),
+  codex: (cmd) =>
+    call("exec_command", {
+      cmd,
+      sandbox_permissions: "require_escalated",
+      justification: "Needed.",
+    }),
 };
 
-const citing = (request: VendorRequest) =>
-  `Eighty\u2028degrees [[ev:${/ev_[\da-f-]{36}/.exec(conversationOf(request))?.[0]}]]`;
-
 describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
-  const command = COMMANDS[agent]!;
+  const command = COMMANDS[agent];
 
   test("reads a record, answers from it, and changes a memory only with the user's leave", async () => {
     await using library = await openAgentLibrary(agent);
@@ -132,4 +137,17 @@ describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
     await library.rpc("session/delete", { sessionId: chat.sessionId });
     await expect.poll(library.children).toEqual([]);
   });
+});
+
+test.each(["claude", "codex"] as const)("%s is shown an attached picture", async (agent) => {
+  await using library = await openAgentLibrary(agent);
+  const { sessionId, end } = await library.chat();
+  const create = { width: 8, height: 8, channels: 3, background: "red" } as const;
+  const bytes = new Uint8Array(await sharp({ create }).png().toBuffer());
+  const sent = await library.attach(sessionId, new File([bytes], "red.png", { type: "image/png" }));
+  library.vendor.answer("Red.");
+  await library.rpc("run/start", { sessionId, prompt: "", attachmentIds: [sent[0]!.id] });
+  expect(await end()).toMatchObject({ status: "completed" });
+  // Base64 of the signature with which every PNG file begins.
+  expect(conversationOf(library.vendor.requests[0]!)).toContain("iVBORw0KGgo");
 });

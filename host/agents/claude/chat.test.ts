@@ -10,6 +10,7 @@ import {
   openAgentLibrary,
   readingThrough,
 } from "#test/agent-library";
+import { replaceCommand } from "#test/computer";
 import { goOffline } from "#test/offline";
 import type { VendorRequest } from "#test/stand-in-vendor";
 
@@ -137,6 +138,19 @@ test("skills, sub-agents, another model and a compaction work in a chat", async 
   ]);
 });
 
+test("a compaction that Claude Code begins by itself is shown with its sizes", async () => {
+  await using library = await openAgentLibrary("claude", {
+    env: (env) => (env.CLAUDE_AUTOCOMPACT_PCT_OVERRIDE = "1"),
+  });
+  library.vendor.otherwise = "<summary>We spoke.</summary>";
+  const chat = await library.chat();
+  for (const prompt of ["One", "Two", "Three"]) await chat.say(prompt);
+  const notices = await chat.items("notice");
+  // The first one finds nothing to compact yet.
+  expect(notices[0]!.textCode).toMatchObject({ code: "compact-skipped" });
+  expect(notices.at(-1)!.textCode).toMatchObject({ code: "compacted", preTokens: expect.any(Number) });
+});
+
 test("a recall too long for Claude Code to show still tells what the chat has read", async () => {
   await using library = await openAgentLibrary("claude");
   const { vendor } = library;
@@ -172,9 +186,8 @@ test("not signed in, the chat says how to sign in; an API key is not used instea
 
 test("a process that ignores Stop is ended, and the chat is free again", async () => {
   await using library = await openAgentLibrary("claude");
-  const hanging = '#!/bin/sh\n[ "$1" = --version ] || { touch begun; exec sleep 600; }';
-  rmSync(join(library.home, ".bin/claude"));
-  writeFileSync(join(library.home, ".bin/claude"), hanging, { mode: 0o755 });
+  const hanging = '[ "$1" = --version ] && exit\ntouch begun; exec sleep 600';
+  replaceCommand(library.home, "claude", hanging);
   const chat = await library.chat();
   await chat.send("Hello");
   await expect.poll(() => existsSync(join(chat.cwd, "begun"))).toBe(true);

@@ -53,8 +53,12 @@ export class Compactions {
       this.#counts = { preTokens, postTokens };
     }
     if (this.#manual) this.#followManual(message);
+    else if (!this.#isCompacting) return;
+    else if (system?.subtype === "status" && system.compact_result === "failed") {
+      this.#complete(runId, system.compact_error || messages(claudeText).compactFailed);
+    }
     // The status that ends a compaction comes before the counts, so the end waits for what follows it.
-    else if (this.#isCompacting && (this.#counts || goesOn(message))) this.#complete(runId, null);
+    else if (this.#counts || goesOn(message)) this.#complete(runId, null);
   }
 
   #followManual(message: SDKMessage): void {

@@ -1,4 +1,5 @@
 import { ClaudeProvider } from "#agents/claude";
+import { CodexProvider } from "#agents/codex";
 import type { Environment } from "#platform";
 import { writeKestrilonPlugin } from "./skills-plugin.ts";
 
@@ -14,5 +15,8 @@ interface Setup {
 export function createCodingAgents({ userData, version, env, mcpUrl }: Setup) {
   const skills = { pluginDir: writeKestrilonPlugin(userData, version) };
   const shared = { env, skills, mcp: { url: mcpUrl } };
-  return [new ClaudeProvider({ ...shared, unsetEnv: ["ANTHROPIC_API_KEY"] })];
+  return [
+    new ClaudeProvider({ ...shared, unsetEnv: ["ANTHROPIC_API_KEY"] }),
+    new CodexProvider({ ...shared, unsetEnv: ["OPENAI_API_KEY"] }),
+  ];
 }

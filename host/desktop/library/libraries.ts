@@ -27,6 +27,8 @@ async function loadRooms(): Promise<void> {
     () => import("#models"),
     () => import("#sessions"),
     () => import("#agents/own"),
+    () => import("#agents/claude"),
+    () => import("#agents/codex"),
   ];
   for (const load of rooms) {
     await load();

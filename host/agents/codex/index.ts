@@ -1,0 +1,2 @@
+export { AppServerRpcError, spawnAppServer } from "./app-server.ts";
+export { CodexProvider } from "./provider.ts";

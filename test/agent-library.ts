@@ -46,7 +46,8 @@ export const readingThrough =
   (agent: Agent) =>
   (request: VendorRequest): Answer => {
     const [system = "", ...message] = request.text.split("\n\n---\n\n");
-    const asked = agent === "codex" ? { ...request, system, text: message.join("\n\n---\n\n") } : request;
+    const asked =
+      agent === "codex" ? { ...request, system, text: message.join("\n\n---\n\n") } : request;
     return structured(agent, (readingModel(asked) as { args: unknown }).args);
   };
 
@@ -108,7 +109,8 @@ export async function openAgentLibrary(agent: Agent, { isInstalled = true, ...se
       const { sessionId, header } = await rpc("session/create", { provider: agent, modeId });
       return chatOf(rpc, sessionId, header.cwd);
     },
-    attach: (sessionId: SessionId, file: File) => opened.client.uploadAttachments(sessionId, [file]),
+    attach: (sessionId: SessionId, file: File) =>
+      opened.client.uploadAttachments(sessionId, [file]),
     /** Hands in files, and answers with their job. */
     async upload(files: Record<string, string>) {
       const body = new FormData();

@@ -1,5 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import type { StandInVendor } from "./stand-in-vendor.ts";
 
@@ -88,12 +96,21 @@ apps = false
   writeFileSync(join(home, ".codex/config.toml"), settings);
 }
 
-/** The processes that were started with this home folder. */
+/** The command lines of the processes that were started with this home folder. */
 export function processesIn(home: string): string[] {
-  const flags = process.platform === "darwin" ? "-axwwE" : "axwwe";
-  const lines = execFileSync("ps", [flags, "-o", "pid,command"], { maxBuffer: 2 ** 28 });
-  const own = String(lines).split("\n");
-  return own
-    .filter((line) => line.includes(`HOME=${home}`))
-    .map((line) => line.trim().slice(0, 99));
+  const processes =
+    process.platform === "linux"
+      ? readdirSync("/proc").map(commandAndVariables)
+      : String(execFileSync("ps", ["-axwwE", "-o", "command"], { maxBuffer: 2 ** 28 })).split("\n");
+  return processes.filter((line) => line.includes(`HOME=${home}`)).map((line) => line.slice(0, 99));
+}
+
+/** Empty for what is no process, has ended or is somebody else's. */
+function commandAndVariables(id: string): string {
+  try {
+    const parts = ["cmdline", "environ"].map((file) => readFileSync(`/proc/${id}/${file}`, "utf8"));
+    return parts.join("").replaceAll("\0", " ");
+  } catch {
+    return "";
+  }
 }

@@ -52,7 +52,11 @@ test.each([
     const asked = vendor.requests.length;
     await page.locator("textarea").fill("And Pu-erh?");
     await page.locator("textarea").press("Enter");
-    await server.ask(ingestRoutes.ingest, { body: { items: [{ mediaType: "document", ingestVia: "upload", content: "Pu-erh is rinsed first." }] } });
+    await server.ask(ingestRoutes.ingest, {
+      body: {
+        items: [{ mediaType: "document", ingestVia: "upload", content: "Pu-erh is rinsed first." }],
+      },
+    });
     await expect.poll(() => vendor.requests.length).toBe(asked + 2);
     await program.stop();
     await expect.poll(() => processesIn(program.home)).toEqual([]);

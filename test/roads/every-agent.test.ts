@@ -118,10 +118,11 @@ describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
     expect([exists("refused"), exists("allowed")]).toEqual([false, true]);
     expect(await chat.items("tool")).toMatchObject([{ isError: true }, { isError: false }]);
 
-    vendor.answer(command("touch begun; sleep 600; touch late"), "Changed course.");
+    vendor.answer(command("sleep 600; touch late"), "Changed course.");
     await chat.send("Take your time");
     await chat.decide();
-    await expect.poll(() => exists("begun")).toBe(true);
+    const isSleeping = () => library.children().some((line) => line.startsWith("sleep 600"));
+    await expect.poll(isSleeping).toBe(true);
     const asked = vendor.requests.length;
     await chat.steer("Better not");
     await chat.stop();
@@ -129,7 +130,8 @@ describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
     expect((await chat.said()).slice(-2)).toEqual(["Better not", "Changed course."]);
     expect(vendor.requests).toHaveLength(asked + 1);
     expect(conversationOf(vendor.requests.at(-1)!).match(/Better not/g)).toHaveLength(1);
-    await expect.poll(() => library.children().join()).not.toContain("sleep 600");
+    await expect.poll(isSleeping).toBe(false);
+    expect(exists("late")).toBe(false);
 
     vendor.answer(heldReply("Going").script);
     await chat.send("One last thing");

@@ -148,7 +148,10 @@ test("a compaction that Claude Code begins by itself is shown with its sizes", a
   const notices = await chat.items("notice");
   // The first one finds nothing to compact yet.
   expect(notices[0]!.textCode).toMatchObject({ code: "compact-skipped" });
-  expect(notices.at(-1)!.textCode).toMatchObject({ code: "compacted", preTokens: expect.any(Number) });
+  expect(notices.at(-1)!.textCode).toMatchObject({
+    code: "compacted",
+    preTokens: expect.any(Number),
+  });
 });
 
 test("a recall too long for Claude Code to show still tells what the chat has read", async () => {

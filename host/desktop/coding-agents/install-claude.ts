@@ -22,9 +22,9 @@ export async function installClaude(
   };
   const old = await readClaudeEntry(file, name);
   if (old === undefined) {
-await add(`Bearer ${token}`);
-return;
-}
+    await add(`Bearer ${token}`);
+    return;
+  }
 
   const entry = fieldsOf(old);
   const oldHeader = fieldsOf(entry.headers).Authorization;

@@ -18,7 +18,8 @@ const db = openDb(path);
 const store = createSqliteStore("local", path, db);
 const { words } = isNew ? generateLibrary(store, chunks) : findLibrary(store);
 const bare = db.prepare(
-  "SELECT chunk_id, rank FROM source_chunks_fts WHERE source_chunks_fts MATCH ? ORDER BY rank LIMIT 32",
+  `SELECT rowid FROM source_chunks_fts WHERE source_chunks_fts MATCH ?
+   ORDER BY bm25(source_chunks_fts) LIMIT 32`,
 );
 const environment = { store, sessionId: null, allowSoftOnly: false };
 

@@ -45,6 +45,7 @@ export class Findings {
   readonly #request: RecallRequest;
   readonly #search: SearchTerms;
   readonly #findings = new Map<string, Finding | null>();
+  readonly #named = new Set<string>();
   readonly #textRanks = new Map<string, number>();
 
   constructor(context: HitContext, request: RecallRequest, search: SearchTerms) {
@@ -53,10 +54,12 @@ export class Findings {
     this.#search = search;
   }
 
-  addNamed(nodeIds: Iterable<string>): void {
-    for (const memoryId of nodeIds) {
-      const finding = this.#read({ kind: "node", memoryId });
-      if (finding) finding.exact = true;
+  /** A person is a node in each of thousands of records. Those found in no other way follow by their keys. */
+  addNamed(nodeIds: readonly string[]): void {
+    for (const nodeId of nodeIds) this.#named.add(`node:${nodeId}`);
+    let admitted = 0;
+    for (const memoryId of new Set(nodeIds.toSorted())) {
+      if (this.#read({ kind: "node", memoryId }) && ++admitted > this.#request.limit) return;
     }
   }
 
@@ -116,6 +119,7 @@ export class Findings {
       this.scanned += items.length;
       for (const [index, { id }] of items.entries()) {
         this.#textRanks.set(`${kind}:${id}`, offset + index + 1);
+        if (this.#named.has(`${kind}:${id}`)) this.#read({ kind, memoryId: id });
       }
     }
     const length = Math.max(0, ...pages.map(({ items }) => items.length));
@@ -178,7 +182,11 @@ export class Findings {
     if (admission?.allowed) {
       const isCovered = this.#covers(admission.visibleText);
       const hasEveryTerm = this.#holdsEveryTerm(admission.visibleText);
-      const found = { exact: false, semanticRank: null, nearClaims: new Set<string>() };
+      const found = {
+        exact: this.#named.has(key),
+        semanticRank: null,
+        nearClaims: new Set<string>(),
+      };
       finding = { ...admission, key, isCovered, hasEveryTerm, ...found };
     } else if (admission) {
       this.rules.add(admission.rule);

@@ -7,13 +7,12 @@ import { sourceListItems } from "./record-items.ts";
 const PAGE = 100;
 
 type Lists = Required<Omit<ExportBundle, "exportedAt">>;
-type Ids = ReturnType<SqliteStoreImpl["admin"]["exportIds"]>;
-type Pages<Key extends keyof Lists> = (store: SqliteStoreImpl, ids: Ids) => Iterable<Lists[Key]>;
+type Pages<Key extends keyof Lists> = (store: SqliteStoreImpl) => Iterable<Lists[Key]>;
 
 const LISTS: { [Key in keyof Lists]: { scope: ExportScope; pages: Pages<Key> } } = {
   memories: { scope: "memory", pages: memories },
-  knowledge: { scope: "knowledge", pages: (store, ids) => nodes(store, ids, "knowledge") },
-  cognition: { scope: "cognition", pages: (store, ids) => nodes(store, ids, "cognition") },
+  knowledge: { scope: "knowledge", pages: (store) => nodes(store, "knowledge") },
+  cognition: { scope: "cognition", pages: (store) => nodes(store, "cognition") },
   sources: { scope: "source", pages: sources },
 };
 
@@ -22,13 +21,12 @@ export function* exportText(
   store: SqliteStoreImpl,
   scopes: readonly ExportScope[],
 ): Generator<string, void> {
-  const ids = store.admin.exportIds();
   yield `{"exportedAt":${JSON.stringify(nowIso())}`;
   for (const [key, { scope, pages }] of Object.entries(LISTS)) {
     if (!scopes.includes(scope)) continue;
     yield `,"${key}":[`;
     let separator = "";
-    for (const page of pages(store, ids)) {
+    for (const page of pages(store)) {
       // An empty piece too lets others come in between.
       const items = page.map((item) => JSON.stringify(item)).join(",");
       yield items && separator + items;
@@ -39,8 +37,8 @@ export function* exportText(
   yield "}";
 }
 
-function* memories(store: SqliteStoreImpl, { eventIds }: Ids): Iterable<Lists["memories"]> {
-  for (const events of pagesOf(eventIds, (ids) => store.memory.getMany(ids))) {
+function* memories(store: SqliteStoreImpl): Iterable<Lists["memories"]> {
+  for (const events of pagesOf(store, "eventIds", (ids) => store.memory.getMany(ids))) {
     const nameOf = nameResolver(store);
     yield events.filter(isShown).map((event) => ({
       eventId: event.eventId,
@@ -57,10 +55,9 @@ function* memories(store: SqliteStoreImpl, { eventIds }: Ids): Iterable<Lists["m
 
 function* nodes(
   store: SqliteStoreImpl,
-  { nodeIds }: Ids,
   assetClass: "knowledge" | "cognition",
 ): Iterable<GraphNode[]> {
-  for (const page of pagesOf(nodeIds, (ids) => store.graph.getNodes(ids))) {
+  for (const page of pagesOf(store, "nodeIds", (ids) => store.graph.getNodes(ids))) {
     const exported = page.filter(
       (node) =>
         node.assetClass === assetClass &&
@@ -75,9 +72,9 @@ function* nodes(
   }
 }
 
-function* sources(store: SqliteStoreImpl, { sourceIds }: Ids): Iterable<Lists["sources"]> {
+function* sources(store: SqliteStoreImpl): Iterable<Lists["sources"]> {
   const questions = store.dictionary.countPendingBySources();
-  for (const page of pagesOf(sourceIds, (ids) => store.sources.getMany(ids))) {
+  for (const page of pagesOf(store, "sourceIds", (ids) => store.sources.getMany(ids))) {
     yield sourceListItems(store, page, { questions });
   }
 }
@@ -88,11 +85,12 @@ function isShown({ visibility }: NodeRecord | MemoryEventRecord): boolean {
 
 /** Records in the order of their ids, some at a time. */
 function* pagesOf<Item>(
-  ids: readonly string[],
+  { admin }: SqliteStoreImpl,
+  kind: Parameters<typeof admin.idsAfter>[0],
   read: (ids: string[]) => Map<string, Item>,
 ): Iterable<Item[]> {
-  for (let at = 0; at < ids.length; at += PAGE) {
-    const wanted = ids.slice(at, at + PAGE);
+  let wanted: string[] = [];
+  while ((wanted = admin.idsAfter(kind, wanted.at(-1) ?? "", PAGE)).length > 0) {
     const found = read(wanted);
     yield wanted.flatMap((id) => found.get(id) ?? []);
   }

@@ -1,6 +1,5 @@
 export { claimsAndEvidence, type ClaimsAndEvidence } from "./claims.ts";
 export { namedImpact } from "./deletion-impact.ts";
-export { deletionPreview } from "./deletion-preview.ts";
 export {
   confirmedWords,
   dictionaryCardFor,
@@ -20,4 +19,4 @@ export { runItem } from "./run-item.ts";
 export { toTimelineItem } from "./timeline-item.ts";
 export { canApplyToSource, openQuestion, type OpenQuestion } from "./graph/reviews.ts";
 export { visibleNode } from "./graph/shown.ts";
-export { graphThread, timelineThread } from "./threads.ts";
+export { graphThread, recordsThread, timelineThread } from "./threads.ts";

@@ -120,12 +120,26 @@ function toBody(
   }));
 }
 
+type Offsets = Map<string, number> | null;
+
+/** Of the record that was read last: its pages are asked for one after another. */
+const lastOffsets = new WeakMap<SqliteStoreImpl, { stamp: string; offsets: Offsets }>();
+
 /** When each turn of a recorded conversation was spoken; null for every other record. */
 function turnOffsets(
   store: SqliteStoreImpl,
   { sourceId, mediaType, docFormat, uri }: SourceRecord,
-): Map<string, number> | null {
+): Offsets {
   if (mediaType !== "audio" || docFormat !== "conversation_md" || !uri) return null;
+  const stamp = [
+    sourceId,
+    store.chunks.stampOf(sourceId),
+    store.privacy.countRedactions(sourceId),
+  ].join();
+  const last = lastOffsets.get(store);
+  if (last?.stamp === stamp && last.offsets) return last.offsets;
   const transcript = readTranscript(uri);
-  return transcript && turnOffsetsOf(transcript, store.chunks.listBySource(sourceId));
+  const offsets = transcript && turnOffsetsOf(transcript, store.chunks.listBySource(sourceId));
+  lastOffsets.set(store, { stamp, offsets });
+  return offsets;
 }

@@ -124,7 +124,7 @@ const LONGEST_TURN_MS = 10;
 /** There may be very many, and looking for each takes its time: others get their turn in between. */
 async function* entitiesByName(store: SqliteStoreImpl): AsyncGenerator<KnownName> {
   let turn = performance.now();
-  let page = store.graph.listEntityNames(ENTITIES_AT_ONCE);
+  let page = store.graph.listFirstOfEachName(ENTITIES_AT_ONCE);
   while (page.length > 0) {
     for (const entity of page) {
       yield entity;
@@ -132,7 +132,7 @@ async function* entitiesByName(store: SqliteStoreImpl): AsyncGenerator<KnownName
       await setImmediate();
       turn = performance.now();
     }
-    page = store.graph.listEntityNames(ENTITIES_AT_ONCE, page.at(-1));
+    page = store.graph.listFirstOfEachName(ENTITIES_AT_ONCE, page.at(-1)!.name);
   }
 }
 

@@ -6,7 +6,7 @@ import { deleteMemorySources, redactSpan } from "#managing";
 import { cancelRun } from "#publishing";
 import { cleanUpAfterDeletion } from "#records";
 import type { SqliteStoreImpl } from "#store";
-import { deletionPreview, namedImpact } from "#views";
+import { namedImpact, recordsThread } from "#views";
 import type { RequestState } from "../authentication.ts";
 import { badRequest, notFound } from "../http-error.ts";
 import { routeMessages } from "../messages.ts";
@@ -19,7 +19,7 @@ export const deletionApp = new Hono<RequestState>();
 const CONFIRMED_FROM = 10;
 
 mount(deletionApp, sourceRoutes.previewDeletion, ({ store, body }) =>
-  deletionPreview(store, body.sourceIds),
+  recordsThread.ask(store, "deletionImpact", body.sourceIds),
 );
 
 mount(deletionApp, sourceRoutes.delete, ({ store, body: { sourceIds, mode, confirmCount } }) => {

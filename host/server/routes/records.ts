@@ -12,6 +12,7 @@ import {
   bodyPage,
   recordActivity,
   recordProgress,
+  recordsThread,
   sourceDetail,
   sourceListItems,
 } from "#views";
@@ -23,12 +24,14 @@ import { mount } from "../mount.ts";
 /** The records that the user gave the library. */
 export const recordsApp = new Hono<RequestState>();
 
-mount(recordsApp, sourceRoutes.list, ({ store, query }) => {
+mount(recordsApp, sourceRoutes.list, async ({ store, query }) => {
   const { limit, before, mediaType, kind, tag, q } = query;
   if (before) checkCursor(before);
   const wanted = tag ? store.tags.find(tag) : null;
   if (tag && !wanted) return { items: [], nextCursor: null, total: 0 };
-  const filter = { mediaType, kind, query: q, ...(wanted && { tagIds: [wanted.tagId] }) };
+  const text = q?.trim();
+  const sourceIds = text ? await recordsThread.ask(store, "matching", text) : undefined;
+  const filter = { mediaType, kind, sourceIds, ...(wanted && { tagIds: [wanted.tagId] }) };
   const sources = store.sources.list({ ...filter, before, limit });
   const last = sources.length === limit && sources.at(-1);
   return {

@@ -357,6 +357,19 @@ export class SqliteGraphStore {
       .map(toKnownName);
   }
 
+  /** Only the first of each name. A person is a new entity in every record, so it steps from name to name. */
+  listFirstOfEachName(limit: number, after = ""): KnownName[] {
+    const next = this.#db.prepare<KnownNameRow>(
+      `SELECT ${KNOWN_NAME} FROM graph_nodes INDEXED BY graph_nodes_names_idx
+       WHERE ${KNOWN_ENTITY} AND name > ? ORDER BY name, node_id LIMIT 1`,
+    );
+    const names: KnownName[] = [];
+    for (let row; names.length < limit && (row = next.get(names.at(-1)?.name ?? after));) {
+      names.push(toKnownName(row));
+    }
+    return names;
+  }
+
   /** The nodes that this one is known to be another name of. */
   aliasTargets(nodeId: string): string[] {
     return this.#db

@@ -26,6 +26,8 @@ export type SourceQuery = {
   tagIds?: readonly string[] | undefined;
   /** Words of the title, the file name or the text. */
   query?: string | undefined;
+  /** Only these, for a caller that has searched already; an empty list matches nothing. */
+  sourceIds?: readonly string[] | undefined;
   limit?: number | undefined;
 };
 
@@ -84,6 +86,7 @@ export class SqliteSourceStore {
       const tagged = `SELECT source_id FROM source_tags WHERE tag_id IN ${LISTED}`;
       conditions.add(`source_id IN (${tagged})`, JSON.stringify(tagIds));
     }
+    if (query.sourceIds) conditions.add(`source_id IN ${LISTED}`, JSON.stringify(query.sourceIds));
     if (text.trim()) {
       const matching = [...this.matchSourceIds(text.trim())];
       conditions.add(`source_id IN ${LISTED}`, JSON.stringify(matching));

@@ -59,6 +59,12 @@ const MANIFEST_TABLES = [
   "tags",
 ] as const;
 
+const ID_COLUMNS = {
+  nodeIds: ["graph_nodes", "node_id"],
+  eventIds: ["memory_events", "event_id"],
+  sourceIds: ["sources", "source_id"],
+} as const;
+
 /**
  * Deletion, which is for good, and what goes with it. Nothing here recomputes a memory: the caller
  * reprojects what `deleteSources` returns.
@@ -267,16 +273,19 @@ export class SqliteAdminStore {
   }
 
   exportIds(): { nodeIds: string[]; eventIds: string[]; sourceIds: string[] } {
-    const ids = (table: string, column: string) =>
-      this.#db
-        .prepare<{ id: string }>(`SELECT ${column} AS id FROM ${table} ORDER BY ${column}`)
-        .all()
-        .map(({ id }) => id);
-    return {
-      nodeIds: ids("graph_nodes", "node_id"),
-      eventIds: ids("memory_events", "event_id"),
-      sourceIds: ids("sources", "source_id"),
-    };
+    const all = (kind: keyof typeof ID_COLUMNS) => this.idsAfter(kind, "", -1);
+    return { nodeIds: all("nodeIds"), eventIds: all("eventIds"), sourceIds: all("sourceIds") };
+  }
+
+  /** The next so many ids of one kind, in their order. */
+  idsAfter(kind: keyof typeof ID_COLUMNS, after: string, limit: number): string[] {
+    const [table, id] = ID_COLUMNS[kind];
+    return this.#db
+      .prepare<{ id: string }>(
+        `SELECT ${id} AS id FROM ${table} WHERE ${id} > ? ORDER BY ${id} LIMIT ?`,
+      )
+      .all(after, limit)
+      .map((row) => row.id);
   }
 
   /** What an export would hold. Hidden rows are subtracted, so that only indexes are read. */

@@ -60,17 +60,17 @@ export class SqliteSearchStore {
     const offset = Math.max(Math.trunc(options.offset ?? 0) || 0, 0);
     const sourceIds =
       kind === "chunk" && options.sourceIds?.length ? [JSON.stringify(options.sourceIds)] : [];
-    const itsRow = `SELECT 1 FROM fulltext_rows WHERE row_id = ${table}.rowid`;
     const isWanted =
       sourceIds.length > 0
-        ? `EXISTS (${itsRow} AND source_id IN ${LISTED})`
-        : `NOT EXISTS (${itsRow} AND item_id IS NULL)`;
-    // One row more tells whether there are more. Only an order by `rank` itself spares FTS5 from
-    // reading every match.
+        ? `EXISTS (SELECT 1 FROM fulltext_rows WHERE row_id = ${table}.rowid AND source_id IN ${LISTED})`
+        : `+rowid NOT IN (SELECT row_id FROM fulltext_rows WHERE kind = '${kind}' AND item_id IS NULL)`;
+    // One row more tells whether there are more. Only row ids are sorted; the page alone is read.
     const rows = this.#db
       .prepare<Omit<SearchHit, "kind">>(
-        `SELECT ${id} AS id, rank, tokens FROM ${table} WHERE ${table} MATCH ?
-         AND ${isWanted} ORDER BY rank LIMIT ? OFFSET ?`,
+        `SELECT ${id} AS id, score AS rank, tokens FROM (
+           SELECT rowid AS place, bm25(${table}) AS score FROM ${table} WHERE ${table} MATCH ?
+           AND ${isWanted} ORDER BY score, place LIMIT ? OFFSET ?
+         ) CROSS JOIN ${table} ON ${table}.rowid = place ORDER BY score, place`,
       )
       .all(expression, ...sourceIds, limit + 1, offset);
     const items = rows.slice(0, limit).map((row) => ({ kind, ...row }));

@@ -17,7 +17,7 @@ export type Synchronous<T> = T extends PromiseLike<unknown> ? never : T;
 export interface SqlStatement<Row = SqlRow> {
   get(...parameters: SqlParameters): Row | null;
   all(...parameters: SqlParameters): Row[];
-  /** Reads lazily; the same statement must not run again before the loop has ended. */
+  /** Reads lazily, beside whatever else the same statement is used for meanwhile. */
   iterate(...parameters: SqlParameters): IterableIterator<Row>;
   run(...parameters: SqlParameters): { changes: number; lastInsertRowid: number };
   /** Each row as a list of its column values. */
@@ -25,9 +25,8 @@ export interface SqlStatement<Row = SqlRow> {
 }
 
 export interface SqlDatabase {
-  /** Compiles one statement; what runs in a loop is prepared once and kept. */
+  /** A statement is compiled only when its text is new to the connection. */
   prepare<Row = SqlRow>(sql: string): SqlStatement<Row>;
-  /** The same, but compiled only when the text is new. Such a statement must not be read lazily. */
   prepareOnce<Row = SqlRow>(sql: string): SqlStatement<Row>;
   exec(sql: string): void;
   /** Runs `work` in a transaction. A nested call joins the outer one, which alone commits or rolls back. */
@@ -46,6 +45,9 @@ export function openDatabase(path: string, options: { readOnly?: boolean } = {})
   );
 }
 
+/** Texts that are put together for one call must not pile up. */
+const MOST_KEPT = 1000;
+
 class Connection implements SqlDatabase {
   readonly #database: DatabaseSync;
   readonly #prepared = new Map<string, SqlStatement<never>>();
@@ -57,15 +59,14 @@ class Connection implements SqlDatabase {
   }
 
   prepare<Row>(sql: string): SqlStatement<Row> {
-    return new Statement<Row>(this.#database.prepare(sql));
+    // Some pragmas do their work when they are compiled.
+    if (sql.startsWith("PRAGMA")) return new Statement<Row>(this.#database, sql);
+    if (this.#prepared.size >= MOST_KEPT) this.#prepared.clear();
+    return this.#prepared.getOrInsertComputed(sql, () => new Statement(this.#database, sql));
   }
 
   prepareOnce<Row>(sql: string): SqlStatement<Row> {
-    const known = this.#prepared.get(sql) as SqlStatement<Row> | undefined;
-    if (known) return known;
-    const statement = this.prepare<Row>(sql);
-    this.#prepared.set(sql, statement as SqlStatement<never>);
-    return statement;
+    return this.prepare(sql);
   }
 
   exec(sql: string): void {
@@ -116,11 +117,16 @@ class Connection implements SqlDatabase {
 }
 
 class Statement<Row> implements SqlStatement<Row> {
+  readonly #compile: () => StatementSync;
   readonly #statement: StatementSync;
 
-  constructor(statement: StatementSync) {
-    statement.setAllowUnknownNamedParameters(true);
-    this.#statement = statement;
+  constructor(database: DatabaseSync, sql: string) {
+    this.#compile = () => {
+      const statement = database.prepare(sql);
+      statement.setAllowUnknownNamedParameters(true);
+      return statement;
+    };
+    this.#statement = this.#compile();
   }
 
   get(...parameters: SqlParameters): Row | null {
@@ -132,7 +138,7 @@ class Statement<Row> implements SqlStatement<Row> {
   }
 
   iterate(...parameters: SqlParameters): IterableIterator<Row> {
-    return this.#statement.iterate(...bindable(parameters)) as IterableIterator<Row>;
+    return this.#compile().iterate(...bindable(parameters)) as IterableIterator<Row>;
   }
 
   run(...parameters: SqlParameters): { changes: number; lastInsertRowid: number } {

@@ -8,6 +8,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { createRequire } from "node:module";
 import { delimiter, dirname, join } from "node:path";
 import type { StandInVendor } from "./stand-in-vendor.ts";
 
@@ -23,7 +24,7 @@ export const AGENT_PROGRAMS: Record<CodingAgent, string> = {
     PACKAGES,
     `@anthropic-ai/claude-agent-sdk-${process.platform}-${process.arch}/claude`,
   ),
-  codex: join(PACKAGES, "@openai/codex/bin/codex.js"),
+  codex: createRequire(import.meta.url).resolve("@openai/codex/bin/codex.js"),
 };
 
 /** The folder in a test's home that comes first on its search path. */

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Piece } from "./stand-in-vendor.ts";
 
 /** How a vendor's streamed reply looks on the wire; one writer per reply. */
-export interface ReplyWriter {
+interface ReplyWriter {
   begin(): string;
   piece(piece: Piece): string;
   end(): string;

@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import packageJson from "../package.json" with { type: "json" };
-import type { MainWindow } from "#desktop";
+import type { Libraries, MainWindow } from "#desktop";
 import { setLocaleResolver } from "#language";
 import {
   applicationDataFolder,
@@ -106,6 +106,14 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     port: Number(developerSetting("EXTERNAL_MCP_PORT")) || surroundings.externalPort,
     server: (): LocalServer | undefined => libraries.current()?.server,
   });
+  const notifications = desktop.createNotifications({
+    userData,
+    backend,
+    libraries: (): Libraries => libraries,
+    window: (): MainWindow => main,
+  });
+  if (notifications) process.once("exit", notifications.close);
+  running.push(async () => notifications?.announcements?.close());
   const program = {
     userData,
     mounts: [largeSaves.mount],
@@ -119,6 +127,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     backend,
     plovikTuning: surroundings.plovikTuning,
     cliHome: developerSetting("CLI_HOME"),
+    center: notifications?.center,
     defaultDataDir: developerSetting("DATA_DIR"),
   };
   const libraries = desktop.createLibraries(program);
@@ -169,8 +178,11 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
         backend,
         backups,
         updates: updater.answers,
+        notifications,
         window: main,
       }),
+    onFocus: notifications?.onFocus,
+    onNotice: notifications?.onNotice,
     startBrowser: newBrowser,
     runningCount: libraries.runningCount,
     inMaintenance: libraries.inMaintenance,
@@ -182,6 +194,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
 
   await opened;
   updater.onStarted();
+  notifications?.announcements?.start();
   void main.clearHttpCache("启动");
   void closeToOthers(userData);
   if (!hasDisplay())

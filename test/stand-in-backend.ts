@@ -70,6 +70,21 @@ export const TWO_SPEAKERS = {
   model: null,
 };
 
+export function announcement(
+  id: string,
+  more: Partial<PublishedAnnouncement> = {},
+): PublishedAnnouncement {
+  const times = { publishedAt: "2026-01-01T00:00:00Z", updatedAt: "2026-01-01T00:00:00Z" };
+  return {
+    title: `About ${id}`,
+    body: "Something is new.",
+    audience: "all",
+    id,
+    ...times,
+    ...more,
+  };
+}
+
 /**
  * The maker's backend on this computer. Its relay leads to a stand-in vendor.
  *

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import type { ServerInfo } from "#api";
 import { replaceFile } from "#disk";
+import { NotificationStore } from "#notifications";
 import { HarnessClient } from "#window/lib";
 import { drivePage, testBrowser } from "./browser.ts";
 import type { StandInBackend } from "./stand-in-backend.ts";
@@ -21,6 +22,8 @@ export interface TestProgramOptions {
   isNewUser?: boolean;
   /** False: a computer that can keep no secrets. */
   hasKeychain?: boolean;
+  /** True: finished work pops up, as it does for users, and covers a part of the page for a while. */
+  hasAlerts?: boolean;
   /** The maker's backend; without it the program has none. */
   backend?: StandInBackend;
   /** The coding agents that are installed; the vendor is their model. */
@@ -32,6 +35,12 @@ export interface TestProgramOptions {
 /** Makes a data folder that of a user who has been through the guide. */
 export function markGuided(userData: string): void {
   replaceFile(join(userData, "desktop.json"), JSON.stringify({ onboardedAt: new Date() }));
+}
+
+function muteAlerts(userData: string): void {
+  const store = new NotificationStore(join(userData, "notifications.db"));
+  store.setPreferences({ inApp: false });
+  store.close();
 }
 
 /**
@@ -55,6 +64,7 @@ export class TestProgram {
       hasModel = true,
       isNewUser = false,
       hasKeychain = true,
+      hasAlerts = false,
       backend,
       agents,
       env,
@@ -72,6 +82,7 @@ export class TestProgram {
       ...(backend && { STAND_IN_BACKEND: backend.origin }),
       ...env,
     };
+    if (!hasAlerts) muteAlerts(this.userData);
     if (!isNewUser) markGuided(this.userData);
     if (!hasModel) return;
     const models = [{ id: "reader", name: "Reader" }];

@@ -6,6 +6,17 @@ import type {
   BackupSummary,
   BackupTheme,
 } from "./backup.ts";
+import type {
+  NotificationChange,
+  NotificationChannel,
+  NotificationContext,
+  NotificationCounts,
+  NotificationItem,
+  NotificationNavigation,
+  NotificationOpening,
+  NotificationPage,
+  NotificationPreferences,
+} from "./notifications.ts";
 
 /** Where the library is served, and the token that opens it during this run of the program. */
 export interface ServerInfo {
@@ -170,6 +181,29 @@ export const bridge = {
     restore: request<[token: string], BackupResult<BackupRestored>>("backup-restore"),
     state: request<[], { paused: boolean }>("backup-state"),
     continueProcessing: request<[], BackupResult<void>>("backup-continue"),
+  },
+  notifications: {
+    list: request<
+      [query?: { channel?: NotificationChannel; cursor?: string; limit?: number }],
+      NotificationPage
+    >("notifications-list"),
+    counts: request<[], NotificationCounts>("notifications-counts"),
+    announcement: request<[id: string], NotificationItem | null>("announcement", "announcement"),
+    read: request<[id: string], NotificationCounts>("notifications-read", "notification read"),
+    readAll: request<[channel: NotificationChannel], NotificationCounts>("notifications-read-all"),
+    open: request<[id: string], NotificationOpening>("notifications-open", "notification open"),
+    /** Answers the preferences, after the change when one is given. */
+    preferences: request<[change?: Partial<NotificationPreferences>], NotificationPreferences>(
+      "notifications-preferences",
+    ),
+    context: request<[context: NotificationContext], void>("notifications-context"),
+    navigation: request<[], NotificationNavigation | null>("notifications-navigation"),
+    acknowledgeNavigation: request<[id: string], void>(
+      "notifications-navigation-ack",
+      "notification navigation",
+    ),
+    onChange: push<NotificationChange>("notifications-changed"),
+    onNavigate: push<NotificationNavigation>("notification-navigate"),
   },
   secureStorage: {
     status: request<[], SecureStorageStatus>("secure-storage-status"),

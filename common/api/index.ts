@@ -115,6 +115,22 @@ export {
   UPDATE_FEED,
 } from "./maker.ts";
 export { LibraryStatus, memoryRoutes, MergeCandidateItem, RunItem } from "./memory.ts";
+export type {
+  NotificationChange,
+  NotificationChannel,
+  NotificationContext,
+  NotificationCounts,
+  NotificationData,
+  NotificationItem,
+  NotificationKind,
+  NotificationNavigation,
+  NotificationOpening,
+  NotificationPage,
+  NotificationPreferences,
+  NotificationRecord,
+  NotificationRefusal,
+  NotificationTarget,
+} from "./notifications.ts";
 export {
   plovikConnectorRoutes,
   PlovikConnectorStatus,

@@ -26,7 +26,7 @@ function requireListed({ profiles }: ProfileList, id: string): void {
  * and `announce` hears of the list that it leaves.
  */
 export function profileChanges(
-  { userData, external }: Pick<ProgramRun, "userData" | "external">,
+  { userData, external, center }: Pick<ProgramRun, "userData" | "external" | "center">,
   libraries: Libraries,
   announce: (list: ProfileList) => void,
 ) {
@@ -85,6 +85,7 @@ export function profileChanges(
         })(open);
         await rm(profileFolder(userData, id), { recursive: true, force: true });
         (await external?.service())?.invalidateProfile(id);
+        center?.clearProfile(id);
         return left;
       }),
   };

@@ -6,7 +6,7 @@ export { log, stackOf } from "./log.ts";
 export { loginShellEnv } from "./login-shell.ts";
 export { openExternal, showItemInFolder } from "./open-external.ts";
 export { openWindow, type AppWindow, type WindowOptions } from "./open-window.ts";
-export type { BridgeSender } from "./page-bridge.ts";
+export type { BridgeSender, Notice, NoticeEvent, PageListeners } from "./page-bridge.ts";
 export type { RefusedAs } from "./page-navigation.ts";
 export { preferredLanguages } from "./preferred-languages.ts";
 export { provideBrowser } from "./provide-browser.ts";
@@ -22,7 +22,7 @@ export {
   type PathChoice,
 } from "./file-dialogs.ts";
 export { askQuestion } from "./question-box.ts";
-export { showTrayIcon } from "./tray.ts";
+export { showTrayIcon, type TrayIcon } from "./tray.ts";
 export type { Environment } from "./user-environment.ts";
 export {
   DESCRIPTION_FILE,

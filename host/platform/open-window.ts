@@ -1,11 +1,16 @@
 import type { AppPages } from "./app-pages.ts";
 import type { BrowserProcess } from "./browser-process.ts";
-import { openBridge, type BridgeOptions } from "./page-bridge.ts";
+import {
+  openBridge,
+  type BridgeOptions,
+  type PageBridge,
+  type PageListeners,
+} from "./page-bridge.ts";
 import { holdClosing } from "./page-closing.ts";
 import { guardNavigation, type RefusedAs } from "./page-navigation.ts";
 import { firstPage } from "./page.ts";
 
-export interface WindowOptions {
+export interface WindowOptions extends PageListeners {
   pages: AppPages;
   /** The part of the address behind the page, from its "#" on. */
   route?: string;
@@ -20,13 +25,10 @@ export interface WindowOptions {
   onCloseRequest?: () => void;
 }
 
-export interface AppWindow {
-  /** Sends news to the page's listeners on a channel. */
-  push: (channel: string, payload: unknown) => void;
+export interface AppWindow extends PageBridge {
   /** Brings the window to the front, out of the task bar as well. */
   raise: () => Promise<void>;
   minimize: () => Promise<void>;
-  isFocused: () => boolean;
   /** What the page shows, as `WindowOptions.route` takes it. */
   route: () => string;
   /** Whether the page has marked anything with `data-unsent`: it would be lost with the page. */

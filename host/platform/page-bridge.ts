@@ -22,14 +22,44 @@ export interface BridgeOptions {
   answer: (channel: string, args: unknown[], sender: BridgeSender | null) => Promise<unknown>;
 }
 
+/** A notification of the operating system. */
+export interface Notice {
+  id: string;
+  title: string;
+  body: string;
+}
+
+/** The user has clicked a notice, or the system could not show it. */
+export interface NoticeEvent {
+  id: string;
+  type: "click" | "error";
+}
+
+/** What the page tells of itself, besides its requests. */
+export interface PageListeners {
+  /** The user looks at the page again. */
+  onFocus?: (() => void) | undefined;
+  onNotice?: ((event: NoticeEvent) => void) | undefined;
+}
+
+export interface PageBridge {
+  /** Sends news to the page's listeners on a channel. */
+  push: (channel: string, payload: unknown) => void;
+  isFocused: () => boolean;
+  showNotice: (notice: Notice) => void;
+  withdrawNotices: (ids: string[]) => void;
+}
+
 interface FromPage {
   id: number;
-  channel: string;
+  channel?: string;
   args: unknown[];
   /** Instead of a request: the address of a new window that the page wanted. */
   open?: string;
   /** Instead of a request: whether the user is looking at the page. */
   focused?: boolean;
+  /** Instead of a request: what became of a notice. */
+  notice?: NoticeEvent;
 }
 
 const BINDING = `host${randomBytes(8).toString("hex")}`;
@@ -47,9 +77,14 @@ function failureOf(error: unknown): { message: string; code?: string } {
 export async function openBridge(
   { devTools, session, frame }: Page,
   options: BridgeOptions,
-  { pages, devTools: devToolsAllowed }: { pages: AppPages; devTools: boolean },
+  {
+    pages,
+    devTools: devToolsAllowed,
+    onFocus,
+    onNotice,
+  }: PageListeners & { pages: AppPages; devTools: boolean },
   onNewWindow: (address: string) => void,
-): Promise<{ push: (channel: string, payload: unknown) => void; isFocused: () => boolean }> {
+): Promise<PageBridge> {
   const addresses = new Map<string, string>();
   const frames = new Map<number, string>();
   let pageContext: number | undefined;
@@ -59,6 +94,7 @@ export async function openBridge(
   devTools.on("Runtime.executionContextsCleared", () => {
     frames.clear();
     pageContext = undefined;
+    isFocused = false; // The next page says so itself.
   });
   devTools.on("Runtime.executionContextCreated", ({ context: { id, auxData } }) => {
     if (!auxData.isDefault) return;
@@ -77,18 +113,18 @@ export async function openBridge(
   }
 
   devTools.on("Runtime.bindingCalled", ({ payload, executionContextId: context }) => {
-    const { id, channel, args, open, focused } = JSON.parse(payload) as FromPage;
+    const { id, channel, args, open, focused, notice } = JSON.parse(payload) as FromPage;
     const from = frames.get(context);
     const sender =
       from === undefined
         ? null
         : { isTop: context === pageContext, address: addresses.get(from) ?? "" };
-    if (open !== undefined) {
-      if (sender?.isTop) onNewWindow(open);
-      return;
-    }
-    if (focused !== undefined) {
-      if (sender?.isTop) isFocused = focused;
+    if (channel === undefined) {
+      if (!sender?.isTop) return;
+      isFocused = focused ?? isFocused;
+      if (focused) onFocus?.();
+      if (open !== undefined) onNewWindow(open);
+      if (notice) onNotice?.(notice);
       return;
     }
     options.answer(channel, args, sender).then(
@@ -109,10 +145,13 @@ export async function openBridge(
       session,
     ),
   ]);
+  function tellPage(message: object): void {
+    if (pageContext !== undefined) deliver(message, pageContext);
+  }
   return {
     isFocused: () => isFocused,
-    push: (channel, payload) => {
-      if (pageContext !== undefined) deliver({ channel, payload }, pageContext);
-    },
+    push: (channel, payload) => tellPage({ channel, payload }),
+    showNotice: (notice) => tellPage({ notice }),
+    withdrawNotices: (withdraw) => tellPage({ withdraw }),
   };
 }

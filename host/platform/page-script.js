@@ -36,16 +36,33 @@ function openBridge({ name, binding, receiver, members, values, pages, devTools 
   };
   Object.defineProperty(window, name, { value: build(members, values), enumerable: true });
 
+  // The operating system's notifications are the page's own.
+  const notices = new Map();
+  const showNotice = ({ id, title, body }) => {
+    const tell = ({ type }) => send({ notice: { id, type } });
+    try {
+      const shown = new Notification(title, { body, tag: id });
+      notices.set(id, shown);
+      for (const type of ["click", "error"]) shown.addEventListener(type, tell);
+      shown.addEventListener("close", () => notices.delete(id));
+    } catch {
+      tell({ type: "error" });
+    }
+  };
+
+  const settle = ({ id, error, result }) => {
+    const { resolve, reject } = waiting.get(id);
+    waiting.delete(id);
+    if (error === undefined) resolve(result);
+    else reject(Object.assign(new Error(error.message), error, { name: "HostError" }));
+  };
   Object.defineProperty(window, receiver, {
-    value({ id, error, result, channel, payload }) {
-      if (id === undefined) {
-        for (const entry of listeners) if (entry.channel === channel) entry.listener(payload);
-        return;
-      }
-      const { resolve, reject } = waiting.get(id);
-      waiting.delete(id);
-      if (error === undefined) resolve(result);
-      else reject(Object.assign(new Error(error.message), error, { name: "HostError" }));
+    value(message) {
+      const { channel, payload, notice, withdraw } = message;
+      if (notice) showNotice(notice);
+      else if (withdraw) for (const id of withdraw) notices.get(id)?.close();
+      else if (!channel) settle(message);
+      else for (const entry of listeners) if (entry.channel === channel) entry.listener(payload);
     },
   });
 

@@ -1,16 +1,26 @@
 import { spawn } from "node:child_process";
 import { createInterface } from "node:readline";
+import type { Notice } from "./page-bridge.ts";
 import { commandEnvironment, powerShell } from "./system-command.ts";
 
 interface TrayOptions {
   texts: { tooltip: string; open: string; quit: string };
   onOpen: () => void;
   onQuit: () => void;
+  /** The balloon of this notice was clicked. */
+  onNotice: (id: string) => void;
   /** The icon is gone without having been removed. */
   onLost: () => void;
 }
 
-// The script prints what the user chose, and ends when its input does: also when the host dies.
+export interface TrayIcon {
+  /** Shows a balloon in place of the one before. */
+  showNotice: (notice: Notice) => void;
+  remove: () => void;
+}
+
+// The script prints what the user chose, and shows each line of its input as a balloon. It ends when its
+// input does: also when the host dies.
 const SCRIPT = [
   "$icon = New-Object Windows.Forms.NotifyIcon -Property @{ Text = $env:TRAY_TOOLTIP; Icon = [Drawing.SystemIcons]::Application; ContextMenuStrip = (New-Object Windows.Forms.ContextMenuStrip); Visible = $true }",
   "$items = $icon.ContextMenuStrip.Items",
@@ -18,15 +28,17 @@ const SCRIPT = [
   "[void]$items.Add('-')",
   "[void]$items.Add($env:TRAY_QUIT, $null, { [Console]::WriteLine('quit') })",
   "$icon.add_MouseClick({ if ($_.Button -eq 'Left') { [Console]::WriteLine('open') } })",
-  "$ended = (New-Object IO.StreamReader ([Console]::OpenStandardInput())).ReadToEndAsync()",
+  "$icon.add_BalloonTipClicked({ [Console]::WriteLine('notice') })",
+  "$reader = New-Object IO.StreamReader ([Console]::OpenStandardInput())",
+  "$next = @{ line = $reader.ReadLineAsync() }",
   "$timer = New-Object Windows.Forms.Timer -Property @{ Interval = 250; Enabled = $true }",
-  "$timer.add_Tick({ if ($ended.IsCompleted) { [Windows.Forms.Application]::Exit() } })",
+  "$timer.add_Tick({ if (-not $next.line.IsCompleted) { return }; $line = $next.line.Result; if ($null -eq $line) { [Windows.Forms.Application]::Exit(); return }; $next.line = $reader.ReadLineAsync(); $notice = ConvertFrom-Json $line; $icon.ShowBalloonTip(8000, $notice.title, $notice.body, 'None') })",
   "[Windows.Forms.Application]::Run()",
   "$icon.Dispose()",
 ].join("; ");
 
-/** Puts an icon into the Windows tray, until the returned function is called. */
-export function showTrayIcon({ texts, onOpen, onQuit, onLost }: TrayOptions): () => void {
+/** Puts an icon into the Windows tray. */
+export function showTrayIcon({ texts, onOpen, onQuit, onNotice, onLost }: TrayOptions): TrayIcon {
   const variables = { TRAY_TOOLTIP: texts.tooltip, TRAY_OPEN: texts.open, TRAY_QUIT: texts.quit };
   const [program, args, env] = powerShell(SCRIPT, variables);
   const child = spawn(program, args, {
@@ -36,12 +48,20 @@ export function showTrayIcon({ texts, onOpen, onQuit, onLost }: TrayOptions): ()
   });
   child.on("error", () => {}).once("close", onLost);
   child.stdin.on("error", () => {});
+  let shownId = "";
   createInterface(child.stdout).on("line", (line) => {
     if (line === "open") onOpen();
     if (line === "quit") onQuit();
+    if (line === "notice") onNotice(shownId);
   });
-  return () => {
-    child.off("close", onLost);
-    child.stdin.end();
+  return {
+    showNotice({ id, title, body }) {
+      shownId = id;
+      child.stdin.write(`${JSON.stringify({ title, body })}\n`);
+    },
+    remove() {
+      child.off("close", onLost);
+      child.stdin.end();
+    },
   };
 }

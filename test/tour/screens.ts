@@ -110,6 +110,13 @@ export const SCREENS: Record<string, Way> = {
   "guide-dictionary": guide(4),
   "guide-model": guide(5),
   "guide-done": guide(0, "onboarding:onboarding.skip"),
+  notifications: at({}, "main:notifications.title"),
+  "notifications-empty": async (sample, t) => {
+    await at({}, "main:notifications.title")(sample, t);
+    await sample.page
+      .getByRole("tab", { name: t("main:notifications.tabs.announcements") })
+      .click();
+  },
   settings: at({}, SETTINGS),
   "settings-group": async (sample, t) => {
     await at({}, SETTINGS)(sample, t);

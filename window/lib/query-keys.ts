@@ -35,6 +35,13 @@ export const queryKeys = {
   updateState: () => ["desktop", "update"],
   recentCwds: () => ["desktop", "recent-cwds"],
 
+  notifications: (profileId: string, ...part: string[]) => [
+    "native-notifications",
+    profileId,
+    ...part,
+  ],
+  notificationPreferences: () => ["native-notifications", "preferences"],
+
   cliScan: (scanId: string) => ["cli-scan", scanId],
   fileText: (url: string) => ["files", "text", url],
   filePreview: (ref: string) => ["files", "preview", ref],

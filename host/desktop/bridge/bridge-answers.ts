@@ -10,6 +10,8 @@ import { setIdentity } from "../identity.ts";
 import type { LargeSaves } from "../large-saves.ts";
 import type { Libraries } from "../library/libraries.ts";
 import type { ProgramRun } from "../library/library-options.ts";
+import { notificationAnswers } from "../notifications/answers.ts";
+import type { Notifications } from "../notifications/notifications.ts";
 import { profileChanges } from "../profile-changes.ts";
 import { readProfiles } from "../profiles.ts";
 import { saveTextFile } from "../save-file.ts";
@@ -29,6 +31,7 @@ interface Desktop extends Pick<ProgramRun, "userData" | "secureStorage" | "exter
   updates: UpdateAnswers;
   largeSaves: LargeSaves;
   backups: BackupController;
+  notifications?: Notifications | null;
   /** Folders that stand in for the folder dialog's answers. */
   scriptedFolders?: string | undefined;
 }
@@ -47,7 +50,8 @@ function absolutePath(value: unknown, operation: string): string {
 /** What the host does for each request of the window. */
 export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
   const { userData, secureStorage, platform, libraries, window, links } = desktop;
-  const profiles = profileChanges(desktop, libraries, (list) =>
+  const center = desktop.notifications?.center;
+  const profiles = profileChanges({ ...desktop, center }, libraries, (list) =>
     window.broadcast(bridge.profiles.onChange.channel, list),
   );
   const { verifyStatus, setVerifyEnabled } = verifySwitch(userData, desktop.backend);
@@ -117,8 +121,10 @@ export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
       onRestored() {
         initLocale(userData);
         window.broadcast(bridge.profiles.onChange.channel, readProfiles(userData));
+        center?.clearAllMemories();
       },
     }),
+    notifications: notificationAnswers(desktop.notifications),
     secureStorage: {
       status: secureStorage.status,
     },

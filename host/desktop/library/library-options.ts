@@ -1,6 +1,7 @@
 import type { BackendClient } from "#backend";
 import type { PlovikTuning } from "#intake";
 import type { CredentialStore, Fetch } from "#models";
+import type { NotificationCenter } from "#notifications";
 import type { Environment } from "#platform";
 import type { LocalServerOptions } from "#server";
 import type { ExternalAccess } from "../external-tools.ts";
@@ -20,6 +21,8 @@ export interface ProgramRun {
   fetch: Fetch;
   /** The maker's backend, when the program has an address for it. */
   backend?: BackendClient | null;
+  /** Hears of what happens in the open library. */
+  center?: NotificationCenter | undefined;
   /** What the desktop itself answers on the server of every library. */
   mounts?: LocalServerOptions["mounts"];
   /** Lets outside tools reach the open library. */

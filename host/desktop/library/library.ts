@@ -1,7 +1,8 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { isPaused } from "#backup";
 import { setEngineResolver, setVerifierResolver } from "#engine";
-import { onLibraryRebuilt } from "#memory";
+import * as notices from "#memory";
+import { observeConversations, observeProcessing } from "#notifications";
 import { log, stackOf } from "#platform";
 import type { SemanticRetrieval } from "#recall";
 import { setImageThumbnailer, setTranscriber } from "#records";
@@ -19,7 +20,7 @@ import { createHarness, type Harness } from "./harness.ts";
 import { hostImageThumbnailer } from "./image-thumbnailer.ts";
 import type { LibraryDirs } from "./library-dirs.ts";
 import { blockReasonOf, type LibraryOptions } from "./library-options.ts";
-import { postResume, runningCount } from "./own-requests.ts";
+import { hasSource, postResume, runningCount } from "./own-requests.ts";
 import { plovikOptions } from "./plovik.ts";
 import { createResumeWaiting, type ResumeWaiting } from "./resume-waiting.ts";
 import { embeddingCache, startSearch } from "./semantic-search.ts";
@@ -39,6 +40,7 @@ export interface LibraryHandle {
   hasActiveTasks: () => boolean;
   /** The number of records that are being read. */
   runningCount: () => Promise<number>;
+  hasSource: (sourceId: string) => Promise<boolean>;
   close: () => Promise<void>;
 }
 
@@ -55,7 +57,7 @@ async function recoverRecords(resume: boolean): Promise<void> {
 /** Keeps the topics current, also those of a library that is rebuilt meanwhile; returns the way to stop. */
 function maintainTopics(): () => void {
   let stop: (() => void) | undefined;
-  const forget = onLibraryRebuilt((store) => (stop = startLocalGraphMaintenance(store)));
+  const forget = notices.onLibraryRebuilt((store) => (stop = startLocalGraphMaintenance(store)));
   try {
     stop = startLocalGraphMaintenance(openLocalMemoryContext().store);
   } catch (error) {
@@ -72,9 +74,11 @@ function maintainTopics(): () => void {
  * work follow in the background, so that the window's first data never waits for them.
  */
 export async function openLibrary(options: LibraryOptions): Promise<LibraryHandle> {
-  const { userData, profileId, dirs, token, port, maintenance } = options;
+  const { userData, profileId, dirs, token, port, maintenance, center } = options;
   /** A restored library does nothing by itself until the user says so; it is opened anew then. */
   const isAutomatic = !isPaused(userData, options.profileId);
+  // A file of notifications that is damaged further in must not keep the library shut.
+  void Promise.try(() => center?.setScope({ profileId })).catch(logAs("通知出错:"));
   const closing = Promise.withResolvers<null>();
   const wanted = Promise.withResolvers<void>();
   /** What the steps of `prepare` have started; it ends before the chats and the server do. */
@@ -113,6 +117,8 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     plovik: isAutomatic ? plovikOptions(options, profileName(profileId)) : undefined,
   });
   log(`local api at ${server.origin} (${dirs.data})`);
+  if (center)
+    started.defer(observeProcessing(center, profileId, openLocalMemoryContext(), notices));
 
   async function assemble(): Promise<Harness | null> {
     const firstScreen = wait(FIRST_SCREEN_MS, null, { ref: false });
@@ -130,7 +136,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     return null;
   });
   // What works in the background ends with the store that it began on.
-  started.defer(onLibraryRebuilt(() => (search = startSearch(userData))));
+  started.defer(notices.onLibraryRebuilt(() => (search = startSearch(userData))));
   setTranscriber(hostTranscriber(options));
   setVerifierResolver(hostVerifierResolver(options));
   setImageThumbnailer(hostImageThumbnailer);
@@ -145,6 +151,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     harness = await assembled;
     if (closed) return;
     if (harness) log("harness ready");
+    if (harness && center) started.defer(observeConversations(center, profileId, harness.manager));
     // Also without chats: records that stayed queued would keep the library busy for good.
     await recoverRecords(isAutomatic).catch(logAs("恢复中断的整理失败:"));
     if (closed || !harness || !isAutomatic) return;
@@ -175,6 +182,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
       }
     },
     runningCount: () => runningCount(server),
+    hasSource: (sourceId) => hasSource(server, sourceId),
     async close() {
       closed = true;
       closing.resolve(null);

@@ -1,14 +1,18 @@
-import { routes, type AnswerOf, type RouteDefinition } from "#api";
+import { buildPath, routes, type AnswerOf, type RouteDefinition } from "#api";
 import type { LocalServer } from "#server";
 
 /** Asks the library's server as the window would. */
 async function ask<Route extends RouteDefinition>(
   { origin, token }: LocalServer,
   route: Route,
-  { query = "", signal }: { query?: string; signal?: AbortSignal } = {},
+  {
+    params,
+    query = "",
+    signal,
+  }: { params?: Record<string, string>; query?: string; signal?: AbortSignal } = {},
 ): Promise<AnswerOf<Route>> {
   const headers = { authorization: `Bearer ${token}` };
-  const answer = await fetch(origin + route.path + query, {
+  const answer = await fetch(origin + buildPath(route.path, params) + query, {
     method: route.method,
     headers,
     signal,
@@ -26,5 +30,14 @@ export function runningCount(server: LocalServer): Promise<number> {
   return ask(server, routes.sources.activity, { query: "?limit=1", signal }).then(
     ({ counts }) => counts.running,
     () => 0,
+  );
+}
+
+/** Whether a record exists; false when the library doesn't tell within five seconds. */
+export function hasSource(server: LocalServer, sourceId: string): Promise<boolean> {
+  const signal = AbortSignal.timeout(5000);
+  return ask(server, routes.sources.detail, { params: { sourceId }, signal }).then(
+    () => true,
+    () => false,
   );
 }

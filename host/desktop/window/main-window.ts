@@ -9,6 +9,9 @@ import {
   type AppPages,
   type AppWindow,
   type BrowserProcess,
+  type Notice,
+  type PageListeners,
+  type TrayIcon,
 } from "#platform";
 import { messageOf } from "#text";
 import { answerCalls } from "../bridge/bridge-calls.ts";
@@ -16,7 +19,7 @@ import { t } from "../translation.ts";
 import { decideClose } from "./close-choice.ts";
 import { PAGE_ORIGIN, type OutsideLinks } from "./outside-links.ts";
 
-interface MainWindowOptions {
+interface MainWindowOptions extends PageListeners {
   userData: string;
   platform: NodeJS.Platform;
   /** The address at which a development server offers the page, if one does. */
@@ -43,7 +46,7 @@ export class MainWindow {
   #route = "";
   #isQuitting = false;
   #isDeciding = false;
-  #removeTrayIcon: (() => void) | null = null;
+  #trayIcon: TrayIcon | null = null;
 
   constructor(options: MainWindowOptions) {
     this.#options = options;
@@ -57,6 +60,15 @@ export class MainWindow {
   /** Sends news to the page, if there is one. */
   readonly broadcast = (channel: string, payload: unknown): void =>
     this.#window?.push(channel, payload);
+
+  /** Has the operating system show a notification: through the page, or without one at the tray icon. */
+  showNotice(notice: Notice): void {
+    (this.#window ?? this.#trayIcon)?.showNotice(notice);
+  }
+
+  withdrawNotices(ids: string[]): void {
+    this.#window?.withdrawNotices(ids);
+  }
 
   /** Opens the window unless it is open; it takes a browser that was started ahead. */
   open(browser?: BrowserProcess): Promise<AppWindow> {
@@ -86,8 +98,8 @@ export class MainWindow {
   /** From now on no closing is held up, and the tray icon is gone. */
   markQuitting(): void {
     this.#isQuitting = true;
-    this.#removeTrayIcon?.();
-    this.#removeTrayIcon = null;
+    this.#trayIcon?.remove();
+    this.#trayIcon = null;
   }
 
   readonly close = async (): Promise<void> => {
@@ -96,7 +108,7 @@ export class MainWindow {
   };
 
   async #create(browser: BrowserProcess): Promise<AppWindow> {
-    const { devAddress, development, platform, links, answers } = this.#options;
+    const { devAddress, development, platform, links, answers, onFocus, onNotice } = this.#options;
     const pages: AppPages = {
       indexUrl: `${PAGE_ORIGIN}/index.html`,
       devOrigin: devAddress && new URL(devAddress).origin,
@@ -115,6 +127,8 @@ export class MainWindow {
         answer: answerCalls(answers(), pages, this.#options.inMaintenance),
       },
       onRefused: links.openBlocked,
+      onFocus,
+      onNotice,
       ...(hasTray && { onCloseRequest: () => void this.#closeRequested() }),
     });
     this.#window = window;
@@ -150,12 +164,13 @@ export class MainWindow {
   /** Closing the browser would lose what the user has not sent yet: such a window is minimised. */
   async #hide(): Promise<void> {
     const show = () => void this.raiseWorkspace().catch((error: unknown) => this.#lose(error));
-    this.#removeTrayIcon ??= showTrayIcon({
+    this.#trayIcon ??= showTrayIcon({
       texts: { tooltip: t("tray.tooltip"), open: t("tray.open"), quit: t("tray.quit") },
       onOpen: show,
       onQuit: this.#options.quit,
+      onNotice: (id) => this.#options.onNotice?.({ id, type: "click" }),
       onLost: () => {
-        this.#removeTrayIcon = null;
+        this.#trayIcon = null;
         show();
       },
     });

@@ -1,18 +1,15 @@
+import type { NotificationContext, NotificationTarget } from "#api";
 import type { SettingsView } from "#window/features/settings";
 import type { WorkspaceSearch } from "../workspace-search.ts";
 import { overlayOf } from "./address-operations.ts";
 import { go } from "./address.ts";
 import { closeProfile, openProfile, sourceKind } from "./page-state.ts";
 
-export type NotificationTarget =
-  | { type: "settings"; view: SettingsView }
-  | { type: "conversation"; sessionId: string }
-  | { type: "source"; sourceId: string }
-  | { type: "review"; sourceId?: string }
-  | { type: "records" };
-
 /** What the user is looking at: nobody needs to be told of that. */
-export function notificationContext(search: WorkspaceSearch, settingsView: SettingsView | null) {
+export function notificationContext(
+  search: WorkspaceSearch,
+  settingsView: SettingsView | null,
+): NotificationContext {
   if (settingsView) return { page: "settings", settingsView };
   const overlay = overlayOf(search);
   if (overlay === "agent") return { conversationId: search.agent };
@@ -22,7 +19,9 @@ export function notificationContext(search: WorkspaceSearch, settingsView: Setti
 }
 
 /** Shows what a notification tells of. */
-export function navigateNotification(target: NotificationTarget): void {
+export function navigateNotification(
+  target: Exclude<NotificationTarget, { type: "announcement" }>,
+): void {
   if (target.type === "settings") return openProfile(target.view);
   closeProfile();
   if (target.type === "conversation") return go.openAgent(target.sessionId);

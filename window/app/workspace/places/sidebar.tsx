@@ -1,9 +1,11 @@
+import { NotificationCenter } from "#window/features/notifications";
 import { Sidebar, SidebarTopPill } from "#window/features/sidebar";
 import { useStore } from "#window/lib";
 import { frame } from "../../frame.ts";
 import { go, useAddress } from "../address.ts";
 import { closeDeletedChat, newSession } from "../intents.ts";
-import { folded, leaveSettings, sourceKind } from "../page-state.ts";
+import { navigateNotification, notificationContext } from "../notifications.ts";
+import { folded, leaveSettings, settingsView, sourceKind } from "../page-state.ts";
 import { submitRaw } from "../sending/uploads.ts";
 import { imageGrid } from "./image.tsx";
 
@@ -12,11 +14,21 @@ const openAgent = leaveSettings(go.openAgent);
 const openActivity = leaveSettings(go.openActivity);
 const openSource = leaveSettings(go.openSource);
 
+function Bell() {
+  const context = notificationContext(
+    useAddress((search) => search),
+    useStore(settingsView),
+  );
+  return <NotificationCenter context={context} onNavigate={navigateNotification} />;
+}
+
 export function SidebarPlace() {
   const isFolded = useStore(folded);
   return (
     <>
-      <SidebarTopPill folded={isFolded} onToggle={() => folded.set(!isFolded)} onNew={newSession} />
+      <SidebarTopPill folded={isFolded} onToggle={() => folded.set(!isFolded)} onNew={newSession}>
+        <Bell />
+      </SidebarTopPill>
       <Sidebar
         className={frame.panel}
         folded={isFolded}

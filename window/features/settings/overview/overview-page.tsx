@@ -4,6 +4,7 @@ import { AgentSettings } from "#window/models";
 import { NamedIconButton, LocaleToggle, Section, ThemeToggle } from "#window/ui";
 import { CloseActionRow } from "./close-action-row.tsx";
 import { MemoryCounts } from "./memory-counts.tsx";
+import { NotificationsRow } from "./notifications-row.tsx";
 import { SettingRow } from "./setting-row.tsx";
 import { UpdateRow } from "./update-row.tsx";
 
@@ -28,6 +29,7 @@ export function OverviewPage({ onAddModel }: { onAddModel: () => void }) {
         <AgentSettings />
       </Section>
       <Section className="space-y-0 pt-4" title={t("other")}>
+        <NotificationsRow />
         <UpdateRow />
         <CloseActionRow />
       </Section>

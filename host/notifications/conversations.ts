@@ -1,0 +1,44 @@
+import type { UiEvent } from "#harness";
+import { log, stackOf } from "#platform";
+import type { SessionManager } from "#sessions";
+import type { NotificationCenter } from "./center.ts";
+import type { NotificationInput } from "./store.ts";
+
+type News = Pick<NotificationInput, "kind" | "eventKey">;
+
+/** What an event of a chat means to someone who looks elsewhere. A run that was stopped means nothing. */
+function newsOf(event: UiEvent, profileId: string): News | null {
+  if (event.type === "run_updated") {
+    const { runId, status } = event.run;
+    if (!runId || (status !== "completed" && status !== "failed")) return null;
+    const kind = status === "completed" ? "conversation_done" : "conversation_failed";
+    return { kind, eventKey: `conversation:${profileId}:${runId}:end` };
+  }
+  if (event.type !== "item_started" && event.type !== "item_updated") return null;
+  const { item } = event;
+  if (item.kind !== "approval" || item.status !== "pending") return null;
+  const kind = item.request.kind === "question" ? "input_needed" : "approval_needed";
+  return { kind, eventKey: `approval:${profileId}:${item.id}` };
+}
+
+/** Tells of finished answers and of agents that wait, and forgets deleted chats. Returns what ends it. */
+export function observeConversations(
+  center: NotificationCenter,
+  profileId: string,
+  manager: Pick<SessionManager, "observe" | "header">,
+): () => void {
+  return manager.observe((notice) => {
+    const { sessionId } = notice;
+    if (notice.type === "deleted") center.removeTargets(profileId, "conversation", [sessionId]);
+    const news = notice.type === "updated" && newsOf(notice.event, profileId);
+    if (!news) return;
+    const target = { type: "conversation", sessionId } as const;
+    // A chat that is deleted meanwhile has no header, and so raises nothing.
+    manager
+      .header(sessionId)
+      .then(({ title }) =>
+        center.push({ ...news, profileId, target, data: title ? { subject: title } : {} }),
+      )
+      .catch((error: unknown) => log(`对话通知失败:${stackOf(error)}`));
+  });
+}

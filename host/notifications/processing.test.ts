@@ -1,0 +1,47 @@
+import { expect, onTestFinished, test } from "vitest";
+import * as notices from "#memory";
+import { testCenter } from "#test/notification-center";
+import { openTestStore } from "#test/samples/store";
+import { observeProcessing } from "./index.ts";
+
+const sourcesOf = (...titles: string[]) =>
+  titles.map((title) => ({ sourceId: title, title, runId: title, waitReason: null }));
+
+test.for<[Partial<notices.ProcessingFinishedNotice>, object[]]>([
+  [
+    {},
+    [
+      {
+        body: "Tea has finished processing (1 items).",
+        target: { type: "source", sourceId: "Tea" },
+      },
+    ],
+  ],
+  [
+    { total: 2, failed: 1, sources: sourcesOf("", "Tea") },
+    [
+      {
+        kind: "processing_failed",
+        body: expect.stringMatching(/^These materials has 1 /),
+        target: { type: "records" },
+      },
+    ],
+  ],
+  [{ failed: 1, waiting: 1 }, [{ body: "Tea is waiting for you to configure a model." }]],
+  [{ sources: [] }, []],
+  [{ libraryId: "another" }, []],
+])("a job that ends with %j", ([outcome, expected]) => {
+  const store = openTestStore();
+  const { center } = testCenter();
+  onTestFinished(observeProcessing(center, "default", { store }, notices));
+  const job = { libraryId: store.libraryId, jobId: "job", sources: sourcesOf("Tea") };
+  notices.emitProcessingFinished({
+    ...job,
+    total: 1,
+    succeeded: 1,
+    failed: 0,
+    waiting: 0,
+    ...outcome,
+  });
+  expect(center.list("system").items).toMatchObject(expected);
+});

@@ -2,6 +2,7 @@ import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { routes } from "#api";
 import { openSample, type Sample } from "../sample/index.ts";
 import { dropText } from "../start.ts";
 
@@ -38,6 +39,34 @@ test("a turn folds its work, and a mark shows its quote as the library has it no
   const nodeId = sample.node(name);
   await expect.poll(address).toContain(`node=${nodeId}`);
   await page.goBack();
+
+  const mark = main().locator("li:has(strong) button").first();
+  const opened = () => main().getByRole("region", { name: /^View citation/ });
+  await mark.click();
+  await opened().getByText("Excerpt").waitFor();
+  await button("Close citation preview").focus();
+  await page.keyboard.press("Escape");
+  await opened().waitFor({ state: "detached" });
+  expect(await mark.and(page.locator(":focus")).count()).toBe(1);
+
+  const restrict = (callPolicy: "restricted" | "soft_only") =>
+    sample.ask(routes.memory.operate, {
+      params: { kind: "node", id: nodeId },
+      body: { operation: "restrict", patch: { callPolicy } },
+    });
+  await mark.click();
+  await opened().getByText("Excerpt").waitFor();
+  await restrict("soft_only");
+  await opened().getByText("This citation is not currently readable").waitFor();
+  await expect
+    .poll(() => mark.getAttribute("title"))
+    .toBe("This citation is not currently readable");
+  await button("More").click();
+  await page.getByRole("switch", { name: "Allow sensitive" }).click();
+  await button("Locate in source").click();
+  await expect.poll(address).toMatch(/fileHit=chunk_[\w-]+@\d+-\d+/);
+  await restrict("restricted");
+  await opened().getByText("This citation is not currently readable").waitFor();
 });
 
 test("an output is saved into the chat that wrote it, wherever the user has gone, and removed again", async () => {

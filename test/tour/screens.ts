@@ -147,6 +147,7 @@ export const SCREENS: Record<string, Way> = {
     await at({}, SETTINGS, "settings:shell.title.import")(sample, t);
     await sample.page.getByRole("checkbox").last().click();
   },
+  "settings-plovik": at({}, SETTINGS, "settings:shell.title.plovik"),
   "settings-external": at({}, SETTINGS, "settings:shell.title.external-tools"),
   "settings-contact": at({}, SETTINGS, "settings:shell.title.contact"),
   "settings-erase": at({}, SETTINGS, "settings:shell.wipe"),

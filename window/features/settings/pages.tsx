@@ -3,6 +3,7 @@ import {
   Download,
   Import,
   LayoutGrid,
+  Link,
   Mail,
   Terminal,
   type LucideIcon,
@@ -15,6 +16,7 @@ import { ExportPage } from "./export/export-page.tsx";
 import { ExternalToolsPage } from "./external-tools/external-tools-page.tsx";
 import { ImportPage } from "./import/import-page.tsx";
 import { OverviewPage } from "./overview/overview-page.tsx";
+import { PlovikPage } from "./plovik/plovik-page.tsx";
 
 /** A page's key; its title is the text `settings:shell.title` of that key. */
 export type SettingsView =
@@ -70,6 +72,7 @@ export const PAGES: readonly Page[] = [
   { view: "dictionary", Content: DictionaryPage, Icon: BookText, Badge: PendingWordsBadge },
   { view: "export", Content: ExportPage, Icon: Download },
   { view: "import", Content: ImportPage, Icon: Import },
+  { view: "plovik", Content: PlovikPage, Icon: Link },
   { view: "external-tools", Content: ExternalToolsPage, Icon: Terminal },
   { view: "contact", Content: ContactPage, Icon: Mail },
 ];

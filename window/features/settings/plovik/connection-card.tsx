@@ -1,0 +1,120 @@
+import { useMutation, useQuery } from "@tanstack/react-query";
+import { Link } from "lucide-react";
+import { useState, type ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { plovikConnectorRoutes, type PlovikConnectorStatus, type PlovikPairing } from "#api";
+import { api, formatDateTime, queryClient, queryKeys } from "#window/lib";
+import { Button, confirm } from "#window/ui";
+import { CARD, Failure, Hint, StatePill } from "../connection-parts.tsx";
+import { PairingPanel } from "./pairing-panel.tsx";
+
+const POLL_MS = 3000;
+const LINKED = new Set(["connecting", "connected", "retrying"]);
+
+const refresh = () => void queryClient.invalidateQueries({ queryKey: queryKeys.plovikStatus() });
+
+export function ConnectionCard({ profileId }: { profileId: string }) {
+  const { t } = useTranslation("settings", { keyPrefix: "plovik" });
+  const [pairing, setPairing] = useState<PlovikPairing | null>(null);
+  const { data: status, isError } = useQuery({
+    queryKey: [...queryKeys.plovikStatus(), profileId],
+    queryFn: ({ signal }) => api(plovikConnectorRoutes.status, { signal }),
+    refetchInterval: POLL_MS,
+    staleTime: 0,
+  });
+  const pair = useMutation({
+    mutationFn: () => api(plovikConnectorRoutes.pair, { body: {} }),
+    onSuccess: setPairing,
+    onSettled: refresh,
+  });
+  const unlink = useMutation({
+    mutationFn: () => api(plovikConnectorRoutes.unlink, { body: {} }),
+    onSuccess: () => setPairing(null),
+    onSettled: refresh,
+  });
+
+  const state = status?.state;
+  if (pairing && (state === "connected" || state === "unavailable")) setPairing(null);
+  const isLinked = LINKED.has(state ?? "");
+  const isBusy = pair.isPending || unlink.isPending;
+  // A connection that the service has revoked refuses every new code until it is unlinked here.
+  const mayUnlink = isLinked || state === "pairing" || (state === "unlinked" && status?.lastError);
+
+  async function askToUnlink(): Promise<void> {
+    const question = { title: t("unlinkTitle"), description: t("unlinkDescription") };
+    if (await confirm({ ...question, confirmText: t("unlink") })) unlink.mutate();
+  }
+  return (
+    <section className={CARD}>
+      <div className="space-y-3 p-5">
+        <header className="flex items-center gap-3">
+          <Link size={18} aria-hidden className="shrink-0 text-accent" />
+          <h2 className="flex-1 text-[14px] font-semibold">{t("title")}</h2>
+          {state && <StatePill isLive={state === "connected"}>{t(`state.${state}`)}</StatePill>}
+        </header>
+        {status && <Parties status={status} isLinked={isLinked} />}
+        {status?.configured === false && <Hint>{t("unavailable")}</Hint>}
+        {(isError || pair.isError || unlink.isError || status?.lastError) && (
+          <Failure>{t("error")}</Failure>
+        )}
+        {status && <Counters status={status} />}
+      </div>
+      <footer className="flex flex-wrap items-center gap-3 border-t border-stone px-5 py-4">
+        <div className="min-w-48 flex-1">
+          <Hint>{t(isLinked ? "receivingHint" : "description")}</Hint>
+        </div>
+        {status?.configured && !isLinked && (
+          <Button size="sm" disabled={isBusy} onClick={() => pair.mutate()}>
+            {t(pairing ? "pairAgain" : "pair")}
+          </Button>
+        )}
+        {mayUnlink && (
+          <Button size="sm" variant="outline" disabled={isBusy} onClick={() => void askToUnlink()}>
+            {t("unlink")}
+          </Button>
+        )}
+      </footer>
+      {pairing && !isLinked && <PairingPanel key={pairing.expiresAt} pairing={pairing} />}
+    </section>
+  );
+}
+
+function Parties({ status, isLinked }: { status: PlovikConnectorStatus; isLinked: boolean }) {
+  const { t } = useTranslation("settings", { keyPrefix: "plovik" });
+  const { owner, profileId, profileName } = status;
+  if (!profileId) return null;
+  return (
+    <dl className="grid grid-cols-2 gap-4 pt-1">
+      {isLinked && owner && (
+        <Party label={t("account")}>
+          {owner.nickname}
+          <span className="block text-[12px] text-hint tabular-nums">{owner.maskedPhone}</span>
+        </Party>
+      )}
+      <Party label={t("destination")}>{profileName || profileId}</Party>
+    </dl>
+  );
+}
+
+function Party({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div>
+      <dt className="text-[11px] text-hint">{label}</dt>
+      <dd className="mt-1 text-[16px] wrap-anywhere">{children}</dd>
+    </div>
+  );
+}
+
+function Counters({ status }: { status: PlovikConnectorStatus }) {
+  const { t } = useTranslation("settings", { keyPrefix: "plovik" });
+  const { lastReceivedAt, pendingAcks, gone } = status;
+  return (
+    <>
+      {lastReceivedAt && <Hint>{t("lastReceived", { time: formatDateTime(lastReceivedAt) })}</Hint>}
+      {pendingAcks > 0 && <Hint>{t("pendingAcks", { count: pendingAcks })}</Hint>}
+      {gone.count > 0 && (
+        <Hint>{t("gone", { count: gone.count, time: formatDateTime(gone.lastAt) || "—" })}</Hint>
+      )}
+    </>
+  );
+}

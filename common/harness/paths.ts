@@ -6,7 +6,7 @@ export interface PathMapping {
 
 /** A path with forward slashes and no slash at its end; the root alone becomes the empty text. */
 export function normalized(path: string): string {
-  return path.replaceAll("\\", "/").replace(/\/+$/, "");
+  return path.replaceAll("\\", "/").replace(/(?<!\/)\/+$/, "");
 }
 
 /** Whether a normalised path is the root or lies below it; Windows roots ignore letter case. */

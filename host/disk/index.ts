@@ -7,3 +7,4 @@ export {
 } from "./private-files.ts";
 export { readTextIfPresent } from "./read-text.ts";
 export { replaceFile, replaceUserFile, writeDurable } from "./replace-file.ts";
+export { DamagedFileError, diskFullText, namingDamage } from "./failures.ts";

@@ -1,3 +1,4 @@
+import { diskFullText } from "#disk";
 import { EngineUnavailableError, engineWaitReason } from "#engine";
 import { readsStoredChunks, runExtract, stageContent, type ExtractOutcome } from "#extraction";
 import { messages } from "#language";
@@ -108,7 +109,7 @@ async function attempt(work: Attempt): Promise<EntryOutcome> {
       safely("标记等待模型", () => markWaiting(store, runId, "no_model"));
       return { ok: "held" };
     }
-    const error = messageOf(thrown);
+    const error = diskFullText(thrown) ?? messageOf(thrown);
     recordFailure(work, generation, error);
     return { ok: false, error };
   }
@@ -182,7 +183,13 @@ async function extract(work: Attempt, run: Run): Promise<ExtractOutcome> {
   return runExtract(store, { ...request, content: text, extractView });
 }
 
-/** Fails the run, unless it ended or went over to somebody else while this attempt was at work. */
+/** The pause between two attempts at storing a failure, in milliseconds. */
+const RETRY_MS = 1000;
+
+/**
+ * Fails the run, unless it ended or went over to somebody else while this attempt was at work. A failure that
+ * can't be stored, as on a full disk, is stored as soon as it can.
+ */
 function recordFailure(
   { store, entry, signal }: Attempt,
   generation: number | undefined,
@@ -190,12 +197,20 @@ function recordFailure(
   failKind: RunFailKind | null = null,
 ): void {
   if (signal.reason === LIBRARY_CLOSED) return;
-  safely("run failed", () =>
+  const write = () =>
     store.transaction(() => {
       const run = store.runs.getRun(entry.runId);
-      if (!run || endedOutcome(run) || run.ingestGeneration !== generation) return;
+      if (!run || endedOutcome(run) || run.ingestGeneration !== generation) return true;
       failRun(store, entry.runId, error, failKind);
       stampFailed(store, entry.sourceId, error, failKind);
-    }),
-  );
+      return true;
+    });
+  if (safely("run failed", write)) return;
+  const timer = setInterval(() => {
+    try {
+      if (store.isClosed || write()) clearInterval(timer);
+    } catch {
+      // The log has the reason already.
+    }
+  }, RETRY_MS).unref();
 }

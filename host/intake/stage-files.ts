@@ -2,6 +2,7 @@ import { readFile, stat } from "node:fs/promises";
 import { setImmediate } from "node:timers/promises";
 import { sourceTitleOf } from "#access";
 import { config } from "#configuration";
+import { diskFullText } from "#disk";
 import { messages } from "#language";
 import {
   blobPath,
@@ -69,6 +70,7 @@ export type Staging = {
 export async function stageFiles(
   store: SqliteStoreImpl,
   files: readonly UploadFile[],
+  signal?: AbortSignal,
 ): Promise<Staging> {
   const holds: (() => void)[] = [];
   const hold = (uri: string) => void holds.push(holdOriginal(store, uri));
@@ -88,15 +90,19 @@ export async function stageFiles(
     const text = messages(pipelineMessages);
     const file = { ...given, name: given.name.trim() || text.untitled };
     try {
-      const original = await storeOriginal(file, hold);
+      const original = await storeOriginal(file, hold, signal);
       if ("reason" in original) {
         staging.rejected.push({ filename: file.name, reason: original.reason });
       } else {
         await stageDocs(store, staging, { ...original, uploadName: file.name, fileIndex });
       }
     } catch (error) {
-      const message = messageOf(error);
-      staging.rejected.push({ filename: file.name, reason: text.parseFailed(message) });
+      if (signal?.aborted) {
+        staging.release(store);
+        throw error;
+      }
+      const reason = diskFullText(error) ?? text.parseFailed(messageOf(error));
+      staging.rejected.push({ filename: file.name, reason });
     }
   }
   return staging;
@@ -107,10 +113,11 @@ type Original = { parsed: ParsedDoc[]; uri: string; sha1: string; mime: string; 
 async function storeOriginal(
   file: UploadFile,
   hold: (uri: string) => void,
+  signal: AbortSignal | undefined,
 ): Promise<Original | { reason: string }> {
   const sizeBytes = "bytes" in file ? file.bytes.length : (await stat(file.path)).size;
   if (sizeBytes === 0) return { reason: messages(pipelineMessages).emptyFile };
-  const result = await parseUpload(file);
+  const result = await parseUpload(file, signal);
   if (!result.ok) return result;
   const [{ audio, image } = {}] = result.docs;
   if (audio && !transcriptionAvailable()) return { reason: transcriptionUnavailableText() };

@@ -145,6 +145,8 @@ async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
     }
     const message = await stream.result();
     nameCalls(message);
+    settleCounts(message.usage);
+    settleCounts(message.usage.cost);
     return { message, produced, stalledMs };
   } finally {
     clearTimeout(noBytes);
@@ -180,6 +182,14 @@ function nameCalls({ content }: AssistantMessage): void {
     if (part.type !== "toolCall") continue;
     if (!part.id || seen.has(part.id)) part.id = `call_${randomUUID()}`;
     seen.add(part.id);
+  }
+}
+
+/** A vendor's count that is no number counts as 0, and so does the cost computed from it. */
+function settleCounts(counts: Record<string, unknown> | AssistantMessage["usage"]): void {
+  for (const [name, count] of Object.entries(counts)) {
+    const isBroken = name !== "cost" && count !== undefined && !Number.isFinite(count);
+    if (isBroken) Object.assign(counts, { [name]: 0 });
   }
 }
 

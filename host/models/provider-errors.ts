@@ -1,5 +1,5 @@
 import { defineMessages, messages } from "#language";
-import { isObject, parseObject } from "#text";
+import { isObject, parseObject, shorten } from "#text";
 import { isContextOverflow, isRetryableAssistantError, type AssistantMessage } from "./client.ts";
 
 export const modelErrorText = defineMessages(
@@ -25,7 +25,7 @@ export type ProviderErrorCategory =
 
 export interface ProviderErrorInfo {
   category: ProviderErrorCategory;
-  /** The whole error text. */
+  /** The error text, cut when it is very long. */
   message: string;
   /** The vendor's own sentence, when the text has one. */
   summary: string;
@@ -33,6 +33,9 @@ export interface ProviderErrorInfo {
   /** Another attempt may succeed. */
   retryable: boolean;
 }
+
+/** How much of an error text is kept; a proxy may send a whole page. */
+const MOST_CHARS = 4000;
 
 const AUTH = /api key|unauthorized|authentication|permission denied|invalid x-api-key/;
 const RATE_LIMIT = /rate limit|too many requests|quota|overloaded/;
@@ -59,8 +62,8 @@ export function classifyProviderError(
     : categoryOf(message.toLowerCase(), status);
   return {
     category,
-    message,
-    summary: vendorMessage(message) ?? message,
+    message: shorten(message, MOST_CHARS, "…"),
+    summary: shorten(vendorMessage(message) ?? message, MOST_CHARS, "…"),
     status,
     retryable: isRetryable(category, failed),
   };

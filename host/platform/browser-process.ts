@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { connectDevTools, type DevTools } from "./devtools.ts";
-import { userEnvironment } from "./user-environment.ts";
+import { environmentWithoutSecrets } from "./user-environment.ts";
 
 export interface BrowserOptions {
   /** The browser's program. */
@@ -83,7 +83,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
   prepareFolder(options.folder);
   const child = spawn(options.program, flags(options), {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-    env: userEnvironment(),
+    env: environmentWithoutSecrets(),
   });
   let lastWords = "";
   child.stderr?.on("data", (chunk: Buffer) => (lastWords = (lastWords + chunk).slice(-2000)));

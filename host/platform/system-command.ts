@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { userEnvironment, type Environment } from "./user-environment.ts";
+import { environmentWithoutSecrets, type Environment } from "./user-environment.ts";
 
 /** A program of the system. Texts travel as its arguments or variables, never inside a script. */
 export type Command = [program: string, args: string[], env?: Environment];
@@ -17,7 +17,7 @@ export const powerShell = (script: string, env: Environment): Command => [
 ];
 
 export function commandEnvironment(own: Environment = {}): Environment {
-  const env = { ...userEnvironment(), ...own };
+  const env = { ...environmentWithoutSecrets(), ...own };
   // In any other locale the Linux dialogs refuse Chinese texts.
   const isUtf8 = /utf-?8/i.test(env["LC_ALL"] || env["LC_CTYPE"] || env["LANG"] || "");
   return isUtf8 ? env : { ...env, LC_ALL: "C.UTF-8" };
@@ -58,7 +58,11 @@ export async function runFirst(commands: Command[]): Promise<Outcome | null> {
 /** Starts a command and lets it go its own way. */
 export function launch([program, args]: Command): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { stdio: "ignore", detached: true, env: userEnvironment() });
+    const child = spawn(program, args, {
+      stdio: "ignore",
+      detached: true,
+      env: environmentWithoutSecrets(),
+    });
     child.once("error", reject);
     child.once("spawn", () => {
       child.unref();

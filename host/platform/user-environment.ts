@@ -1,4 +1,5 @@
 import { delimiter, dirname, resolve, sep } from "node:path";
+import { isSecretVariable } from "#text";
 
 export type Environment = Record<string, string>;
 
@@ -26,4 +27,10 @@ export function userEnvironment(env: NodeJS.ProcessEnv = process.env): Environme
     kept[name] = folders?.filter((folder) => !isAddedAtStart(folder)).join(delimiter) ?? value;
   }
   return kept;
+}
+
+/** For the browser and the system's opener, which have no use for the user's keys. */
+export function environmentWithoutSecrets(env: NodeJS.ProcessEnv = process.env): Environment {
+  const variables = Object.entries(userEnvironment(env));
+  return Object.fromEntries(variables.filter(([name]) => !isSecretVariable(name)));
 }

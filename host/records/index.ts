@@ -31,6 +31,7 @@ export {
   isBlobHeld,
   readBlob,
   releaseBlobs,
+  removeTemporaryBlobs,
   saveBlob,
   saveBlobFile,
   wipeBlobs,

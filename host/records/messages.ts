@@ -83,6 +83,8 @@ export const pipelineMessages = defineMessages(
     archiveBroken: "文件已损坏,或其中声明的大小不可信",
     contentTooLarge: "解压后的内容太大,请拆成几份再上传",
     tooManyCells: "表格的单元格太多,请拆成几份再上传",
+    tooSlow: "读取这个文件用时太久,已停止;请另存一份或拆成几份再上传",
+    officeLocked: "这个文件有密码保护,或是旧版格式;请去掉密码并另存为 .docx 或 .xlsx 再上传",
     outOfMemory: "文件太大,内存不够读取,请拆成几份再上传",
 
     // Notes of a repeated capture, and titles of what has none.
@@ -175,6 +177,9 @@ export const pipelineMessages = defineMessages(
     archiveBroken: "The file is damaged, or the sizes it declares can't be true",
     contentTooLarge: "The unpacked content is too large; split it into several files",
     tooManyCells: "The workbook has too many cells; split it into several files",
+    tooSlow: "Reading this file took too long; save it anew or split it into several files",
+    officeLocked:
+      "The file is protected by a password or saved in the old format; save it as .docx or .xlsx without a password",
     outOfMemory: "The file is too large to read in memory; split it into several files",
 
     duplicateCapture: "Duplicate upload: already added",

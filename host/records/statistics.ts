@@ -223,7 +223,7 @@ function cleanTitle(raw: string): string {
   for (let before = ""; before !== title;) {
     before = title;
     for (const [open = "", close = ""] of MARK_PAIRS) title = withoutMarks(title, open, close);
-    title = title.replace(/[。.!！?？,，;；:：、]+$/, "").trim();
+    title = title.replace(/(?<![。.!！?？,，;；:：、])[。.!！?？,，;；:：、]+$/, "").trim();
   }
   return shortenTitle(title, 40);
 }

@@ -1,5 +1,6 @@
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import type { ErrorBody } from "#api";
+import { DamagedFileError, diskFullText } from "#disk";
 import { messages } from "#language";
 import { ManagementRefusal } from "#managing";
 import { SchemaIncompatibleError } from "#store";
@@ -59,6 +60,11 @@ export function errorResponse(error: unknown, label: string): Response {
       details: { found, expected },
     });
   }
+  if (error instanceof DamagedFileError) {
+    return errorAnswer(500, { error: error.message, code: "file_damaged" });
+  }
   console.error(`[${label}]`, error);
+  const diskFull = diskFullText(error);
+  if (diskFull) return errorAnswer(507, { error: diskFull, code: "disk_full" });
   return errorAnswer(500, { error: text.internal, code: "internal" });
 }

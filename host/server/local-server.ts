@@ -10,6 +10,7 @@ import {
   recoverInterruptedRuns,
   type PlovikOptions,
 } from "#intake";
+import { removeTemporaryBlobs } from "#records";
 import { getStoreProvider, type SqliteStoreImpl } from "#store";
 import { holdHierarchyWork, isSemanticHierarchyRunning } from "#topics";
 import { createApp } from "./app.ts";
@@ -86,6 +87,7 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
   }
   configure(options, token);
   removeArrivals();
+  removeTemporaryBlobs();
   connectTopics();
 
   const outside = externalSide(options);

@@ -1,13 +1,17 @@
 import { randomUUID } from "node:crypto";
-import { createWriteStream, rmSync } from "node:fs";
+import { createWriteStream, rmSync, type WriteStream } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { Readable } from "node:stream";
+import { Readable, type Writable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream } from "node:stream/web";
 import { Busboy, type BusboyHeaders } from "@fastify/busboy";
 import { config } from "#configuration";
 import { mkdirPrivate } from "#disk";
+import { messages } from "#language";
+import { untilAborted } from "#threads";
+import { badRequest } from "./http-error.ts";
+import { routeMessages } from "./messages.ts";
 
 export interface ReceivedFiles {
   /** In the form's order. */
@@ -29,7 +33,7 @@ export function removeArrivals(): void {
 
 /**
  * Writes every file of a multipart form to the disk as it arrives; none is ever whole in memory.
- * Fails when the form breaks off.
+ * What is no form, or one that breaks off, is a bad request.
  */
 export async function receiveFiles(request: Request): Promise<ReceivedFiles> {
   mkdirPrivate(arrivals());
@@ -39,32 +43,70 @@ export async function receiveFiles(request: Request): Promise<ReceivedFiles> {
     return { files: await writeFiles(request, folder), remove };
   } catch (error) {
     await remove();
-    throw error;
+    const isOfDisk = (error as NodeJS.ErrnoException).syscall !== undefined;
+    throw isOfDisk ? error : badRequest(messages(routeMessages).invalidRequest);
   }
 }
 
 async function writeFiles(request: Request, folder: string): Promise<ReceivedFiles["files"]> {
   const files: ReceivedFiles["files"] = [];
   const writing: Promise<void>[] = [];
+  const streams: WriteStream[] = [];
   const stop = new AbortController();
   const headers = Object.fromEntries(request.headers) as BusboyHeaders;
   const form = new Busboy({ headers, highWaterMark: BUFFER, fileHwm: BUFFER });
   form.on("file", (_field, content, name, _encoding, mime) => {
     const path = join(folder, randomUUID());
-    files.push({ name: name ?? "", mime, path });
+    files.push({ name: unescapeName(name ?? ""), mime, path });
     const file = createWriteStream(path, { mode: 0o600, highWaterMark: BUFFER });
+    streams.push(file);
     const written = pipeline(content, file, { signal: stop.signal });
     // A full disk ends the whole upload; without a reader the form would stand still.
     written.catch((error: Error) => form.destroy(error));
     writing.push(written);
   });
+  const body = Readable.fromWeb(request.body as ReadableStream);
+  const watch = watchForStall(body, form, streams, () => stop.abort());
   try {
-    await pipeline(Readable.fromWeb(request.body as ReadableStream), form);
-    await Promise.all(writing);
+    const signal = AbortSignal.any([stop.signal, request.signal]);
+    await untilAborted(
+      pipeline(body, form).then(() => Promise.all(writing)),
+      signal,
+    );
     return files;
   } catch (error) {
     stop.abort();
     await Promise.allSettled(writing);
     throw error;
+  } finally {
+    clearInterval(watch);
   }
+}
+
+/** The time between two looks at a form's progress, in milliseconds. */
+const LOOK_MS = 500;
+
+/**
+ * On some malformed forms the parser neither finishes nor fails. It has stalled when, at two looks in a row
+ * with nothing done between them, it waits neither for the sender nor for the disk.
+ */
+function watchForStall(body: Readable, form: Writable, files: WriteStream[], onStall: () => void) {
+  let before: string | null = null;
+  return setInterval(() => {
+    const isWaiting =
+      (body.readableFlowing === true && !body.readableEnded && form.writableLength === 0) ||
+      files.some(
+        (file) => file.pending || file.writableLength > 0 || (file.writableEnded && !file.closed),
+      );
+    const now = isWaiting
+      ? null
+      : [form.writableLength, files.length, files.at(-1)?.bytesWritten].join();
+    if (now !== null && now === before) onStall();
+    before = now;
+  }, LOOK_MS);
+}
+
+/** Browsers send quotes and line breaks in a file's name escaped. */
+function unescapeName(name: string): string {
+  return name.replace(/%(?:22|0D|0A)/g, (escaped) => decodeURIComponent(escaped));
 }

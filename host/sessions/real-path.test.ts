@@ -12,7 +12,9 @@ test("links are followed whether or not the file exists", () => {
   symlinkSync("../other", join(root, "work", "folder"));
   symlinkSync("../other/new.txt", join(root, "work", "dangling"));
   symlinkSync("loop", join(root, "work", "loop"));
+  symlinkSync("missing/..", join(root, "work", "docs"));
 
+  expect(realpathDeep(join(root, "work", "docs", "folder", "x"))).toBe(join(root, "other", "x"));
   expect(realpathDeep(join(root, "work", "a", "b.txt"))).toBe(join(root, "work", "a", "b.txt"));
   expect(realpathDeep(join(root, "work", "folder", "a", "b.txt"))).toBe(
     join(root, "other", "a", "b.txt"),

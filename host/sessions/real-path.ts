@@ -12,10 +12,10 @@ export function realpathDeep(path: string, links = 40): string {
     const parent = dirname(path);
     if (parent === path || links === 0) return path;
     const folder = realpathDeep(parent, links);
-    const target = linkTarget(path);
-    return target === undefined
-      ? join(folder, basename(path))
-      : realpathDeep(resolve(folder, target), links - 1);
+    // A link is looked for below the resolved folder: the path as given may lead through a missing one.
+    const place = join(folder, basename(path));
+    const target = linkTarget(place);
+    return target === undefined ? place : realpathDeep(resolve(folder, target), links - 1);
   }
 }
 

@@ -1,7 +1,7 @@
 import { existsSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { config } from "#configuration";
-import { libraryFiles, mkdirPrivate } from "#disk";
+import { libraryFiles, mkdirPrivate, namingDamage } from "#disk";
 import type { SqlDatabase } from "./sql/driver.ts";
 import { nowIso } from "./ids.ts";
 import { checkpoint, openDb, SchemaIncompatibleError, storedVersion } from "./open.ts";
@@ -33,7 +33,7 @@ export class SqliteStoreProvider {
     const path = dbPathFor(userId);
     const opened = this.#open.get(path);
     if (opened) return opened.store;
-    const db = openDb(path);
+    const db = namingDamage(path, () => openDb(path));
     try {
       const store = createSqliteStore(userId, path, db);
       this.#open.set(path, { store, db });

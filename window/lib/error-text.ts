@@ -51,6 +51,15 @@ export function errorText(error: unknown): string {
   return !message || /[{}[\]]/.test(message) ? unexpected : message;
 }
 
+/** Failures for which another try is no cure: the host's sentence says what is, or names the file. */
+const EXPLAINED = ["file_damaged", "disk_full", "harness_failed"];
+
+/** The host's own sentence, where it tells the user more than the kind of the error does. */
+export function explanationOf(error: unknown): string | undefined {
+  const code = error instanceof HarnessRpcError ? error.reason : codeOf(error);
+  return EXPLAINED.includes(code ?? "") ? messageOf(error) : undefined;
+}
+
 export function classifyErrorState(error: unknown): ErrorStateKind {
   if (isUnreadable(error)) return "format";
   const kind = isRefusal(error) ? null : modelErrorInfo(error).kind;

@@ -51,6 +51,7 @@ export { errorTextFor } from "./error-codes.ts";
 export { technicalErrorDetails } from "./error-details.ts";
 export {
   classifyErrorState,
+  explanationOf,
   errorText,
   processingErrorSummary,
   type ErrorStateKind,

@@ -1,6 +1,6 @@
 import { useId, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { classifyErrorState } from "#window/lib";
+import { classifyErrorState, explanationOf } from "#window/lib";
 import { Button } from "./button.tsx";
 import { classes } from "./classes.ts";
 import { ErrorDetails } from "./error-details.tsx";
@@ -59,8 +59,8 @@ export function ErrorState({
       <h2 id={heading} className={classes("text-[12.5px] font-semibold", isPage && "text-[17px]")}>
         {title ?? t(`errorState.${kind}.title`)}
       </h2>
-      <p className={classes("text-[11.5px] text-hint", isPage && "text-[13px]")}>
-        {t(`errorState.${kind}.description`)}
+      <p className={classes("text-[11.5px] wrap-anywhere text-hint", isPage && "text-[13px]")}>
+        {explanationOf(error) ?? t(`errorState.${kind}.description`)}
       </p>
       <Button
         variant="pill"

@@ -30,7 +30,7 @@ export function harnessMount({ state, onQuestionAhead, onCall }: HarnessMountOpt
     const { harness, failure } = state();
     if (!harness) {
       const error = failure ? messages(harnessMessages).failed(failure) : "harness_not_ready";
-      return Response.json({ error }, { status: 503 });
+      return Response.json({ error, ...(failure && { code: "harness_failed" }) }, { status: 503 });
     }
     const { pathname } = new URL(request.url);
     if (pathname.endsWith("/events")) onQuestionAhead(); // Somebody has opened a conversation.

@@ -37,14 +37,23 @@ interface HarnessOptions extends LibraryOptions {
   memory: ReturnType<typeof openLocalMemoryContext>;
 }
 
-export async function createHarness(options: HarnessOptions): Promise<Harness> {
-  const { userData, dirs, token, version, env, memory } = options;
-  const scratchDir = join(userData, "scratch");
-  for (const folder of [dirs.harness, dirs.workspace, scratchDir]) mkdirPrivate(folder);
-
-  const models = createModels(options);
+/** The models and coding agents. Records are read by them also when the chats can't be opened. */
+export function createEngines(options: HarnessOptions) {
+  const scratchDir = join(options.userData, "scratch");
+  mkdirPrivate(scratchDir);
+  const runtime = createModels(options);
   const codingAgents = createCodingAgents(options);
-  const engines = { runtime: models, codingAgents, cliCwd: join(scratchDir, "extract") };
+  return { runtime, codingAgents, scratchDir, cliCwd: join(scratchDir, "extract") };
+}
+
+export async function createHarness(
+  options: HarnessOptions,
+  engines = createEngines(options),
+): Promise<Harness> {
+  const { dirs, token, version, env, memory } = options;
+  const { runtime: models, codingAgents, scratchDir } = engines;
+  for (const folder of [dirs.harness, dirs.workspace]) mkdirPrivate(folder);
+
   const storage = new SqliteSessionStorage(join(dirs.harness, "harness.db"));
   const attachments = new AttachmentStore(join(dirs.harness, "attachments"), {
     extractText: attachmentText,
@@ -76,8 +85,8 @@ export async function createHarness(options: HarnessOptions): Promise<Harness> {
   setSessionResolver(manager.resolveMemoryToken);
   const unsubscribe = [
     onMemoryChanged(manager.onMemoryChanged),
-    onIngestRecorded((notice) => void manager.recordMemoryIngest(notice)),
-    onIngestJobRecorded((notice) => void manager.recordAttachmentIngest(notice)),
+    onIngestRecorded((notice) => void manager.recordMemoryIngest(notice).catch(logLostCard)),
+    onIngestJobRecorded((notice) => void manager.recordAttachmentIngest(notice).catch(logLostCard)),
   ];
 
   return {
@@ -91,4 +100,8 @@ export async function createHarness(options: HarnessOptions): Promise<Harness> {
       storage.close();
     },
   };
+}
+
+function logLostCard(error: unknown): void {
+  console.error("[harness] a chat could not note its saved record:", error);
 }

@@ -16,12 +16,13 @@ import {
 import { messageOf } from "#text";
 import { readProfiles } from "../profiles.ts";
 import { harnessMount } from "./harness-mount.ts";
-import { createHarness, type Harness } from "./harness.ts";
+import { createEngines, createHarness, type Harness } from "./harness.ts";
 import { hostImageThumbnailer } from "./image-thumbnailer.ts";
 import type { LibraryDirs } from "./library-dirs.ts";
 import { blockReasonOf, type LibraryOptions } from "./library-options.ts";
 import { hasSource, postResume, runningCount } from "./own-requests.ts";
 import { plovikOptions } from "./plovik.ts";
+import { resolvePipelineEngine } from "./pipeline-engine.ts";
 import { createResumeWaiting, type ResumeWaiting } from "./resume-waiting.ts";
 import { embeddingCache, startSearch } from "./semantic-search.ts";
 import { hostTranscriber } from "./transcriber.ts";
@@ -85,6 +86,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   const started = new DisposableStack();
   let closed = false;
   let harness: Harness | null = null;
+  let engines: ReturnType<typeof createEngines> | undefined;
   let failure: string | undefined;
   let resumeWaiting: ResumeWaiting | undefined;
   let search: SemanticRetrieval | null = null;
@@ -128,7 +130,9 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     const memory = openLocalMemoryContext();
     search = startSearch(userData);
     const mcpUrl = `${server.origin}/mcp`;
-    return createHarness({ ...options, token: server.token, mcpUrl, env, memory });
+    const whole = { ...options, token: server.token, mcpUrl, env, memory };
+    engines = createEngines(whole);
+    return createHarness(whole, engines);
   }
   const assembled = assemble().catch((error: unknown) => {
     failure = messageOf(error);
@@ -143,8 +147,8 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
   // A record that arrives meanwhile waits for the models; it isn't told that there are none.
   setEngineResolver(async (choice) => {
     wanted.resolve();
-    const models = await assembled;
-    return closed || maintenance() || !models ? null : models.pipelineEngine(choice);
+    await assembled;
+    return closed || maintenance() || !engines ? null : resolvePipelineEngine(engines, choice);
   });
 
   async function prepare(): Promise<void> {

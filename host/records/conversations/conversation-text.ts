@@ -5,7 +5,8 @@ import { speakerPrefix } from "./speakers.ts";
 /** The first line of a stored conversation. Its words belong to the stored format, not to the interface. */
 export function conversationHeader(title: string, startedAt?: Date | null): string {
   const head = `会话「${oneLine(title) || "未命名对话"}」`;
-  return startedAt ? `${head}开始于 ${formatLocal(startedAt)}` : head;
+  const isKnown = startedAt && !Number.isNaN(startedAt.getTime());
+  return isKnown ? `${head}开始于 ${formatLocal(startedAt)}` : head;
 }
 
 /** The turns as a stored conversation holds them; chunking finds exactly these turns again. */

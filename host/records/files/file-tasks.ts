@@ -1,14 +1,14 @@
-import { addAbortListener } from "node:events";
 import { readFile, stat } from "node:fs/promises";
-import { Worker } from "node:worker_threads";
 import { fileKindOf } from "#api";
 import { config } from "#configuration";
 import { currentLocale, messages, type Locale } from "#language";
+import { messageOf } from "#text";
 import { extensionOf } from "./file-names.ts";
 import { mediaDoc, typeRefusal } from "./file-types.ts";
 import { pipelineMessages } from "../messages.ts";
 import { type ParsedDoc, parseFile, type ParseResult, type ParseSettings } from "./parse-file.ts";
 import { type FilePreview, previewReader } from "./preview.ts";
+import { LimitPassed, limitsFor, ReaderProcesses, type ReadOptions } from "./reader-process.ts";
 
 /** A file in memory, or on the disk: then only its reader loads it. */
 export type UploadFile = { name: string; mime: string } & (
@@ -22,19 +22,18 @@ export type FileTask =
   | { kind: "parse" | "preview"; file: UploadFile; settings: ParseSettings; locale: Locale }
   | { kind: "duration"; file: StoredFile };
 
-/**
- * What the reader sends: documents in portions, and what doesn't fit in one of the last document's text,
- * each to be acknowledged; at last its result.
- */
-export type FileAnswer =
-  | { docs: ParsedDoc[] }
-  | { text: string }
-  | { result: ParseResult | Uint8Array<ArrayBuffer> | number };
+/** Documents arrive in portions; `text` goes on with the last document. */
+export type FilePortion = { docs: ParsedDoc[] } | { text: string };
 
+const readers = new ReaderProcesses<FileTask, FilePortion>(
+  new URL("./file-worker.ts", import.meta.url),
+);
+
+/** Up to this many bytes a plain text is read in the host. */
 const SMALL = 100_000;
 
 /** The texts of a file, or the reason why there are none. Only small plain texts are read on the event loop. */
-export async function parseUpload(file: UploadFile): Promise<ParseResult> {
+export async function parseUpload(file: UploadFile, signal?: AbortSignal): Promise<ParseResult> {
   const media = mediaDoc(file.name);
   if (media) return { ok: true, docs: media };
   const reason = typeRefusal(file.name, file.mime);
@@ -46,6 +45,7 @@ export async function parseUpload(file: UploadFile): Promise<ParseResult> {
     const docs: ParsedDoc[] = [];
     const task: FileTask = { kind: "parse", file, settings, locale: currentLocale() };
     const result = await runTask<ParseResult>(task, {
+      signal,
       takeIn(portion) {
         if ("docs" in portion) docs.push(...portion.docs);
         else docs.at(-1)!.text += portion.text;
@@ -53,10 +53,11 @@ export async function parseUpload(file: UploadFile): Promise<ParseResult> {
     });
     return result.ok ? { ok: true, docs } : result;
   } catch (error) {
+    signal?.throwIfAborted();
     const text = messages(pipelineMessages);
-    const { code, message } = error as NodeJS.ErrnoException;
-    const isFull = code === "ERR_WORKER_OUT_OF_MEMORY";
-    return { ok: false, reason: isFull ? text.outOfMemory : text.parseFailed(message) };
+    const passed =
+      error instanceof LimitPassed && { time: text.tooSlow, memory: text.outOfMemory }[error.limit];
+    return { ok: false, reason: passed || text.parseFailed(messageOf(error)) };
   }
 }
 
@@ -70,10 +71,16 @@ async function smallText(file: UploadFile): Promise<Uint8Array | null> {
  * The file pane's view of an original: tables as rows, a Word document as HTML. It comes as the JSON text
  * of a `FilePreview`, as a table may have millions of cells. A failed reader throws.
  */
-export async function buildPreview(file: UploadFile): Promise<Uint8Array<ArrayBuffer>> {
+export async function buildPreview(
+  file: UploadFile,
+  signal?: AbortSignal,
+): Promise<Uint8Array<ArrayBuffer>> {
   const none: FilePreview = { kind: "none" };
   if (!previewReader(file.name)) return new TextEncoder().encode(JSON.stringify(none));
-  return runTask({ kind: "preview", file, settings: parseSettings(), locale: currentLocale() });
+  return runTask(
+    { kind: "preview", file, settings: parseSettings(), locale: currentLocale() },
+    { signal },
+  );
 }
 
 /** How long a recording lasts, in whole milliseconds; null when that can't be told. Never fails. */
@@ -92,26 +99,11 @@ function parseSettings(): ParseSettings {
   };
 }
 
-interface TaskOptions {
-  takeIn?: (portion: Exclude<FileAnswer, { result: unknown }>) => void;
-  signal?: AbortSignal | undefined;
-}
-
-function runTask<Result>(task: FileTask, { takeIn, signal }: TaskOptions = {}): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    const script = new URL("./file-worker.ts", import.meta.url);
-    const worker = new Worker(script, { workerData: task, execArgv: [] });
-    worker.on("message", (answer: FileAnswer) => {
-      if ("result" in answer) {
-        resolve(answer.result as Result);
-      } else {
-        takeIn?.(answer);
-        worker.postMessage("next", []);
-      }
-    });
-    const listening = signal && addAbortListener(signal, () => void worker.terminate());
-    worker.once("exit", () => listening?.[Symbol.dispose]());
-    worker.once("error", reject);
-    worker.once("exit", (code) => reject(new Error(`file reader ended with ${code}`)));
-  });
+async function runTask<Result>(
+  task: FileTask,
+  options: Omit<ReadOptions<FilePortion>, "limits">,
+): Promise<Result> {
+  const { file } = task;
+  const size = "bytes" in file ? file.bytes.length : (await stat(file.path)).size;
+  return readers.run(task, { ...options, limits: limitsFor(size) });
 }

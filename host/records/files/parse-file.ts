@@ -48,12 +48,18 @@ export async function parseFile(file: FileContent, settings: ParseSettings): Pro
   }
 }
 
+/** The first bytes of the old Office formats, and of the new ones when a password protects them. */
+const COMPOUND_FILE = Buffer.from("d0cf11e0a1b11ae1", "hex");
+
 async function readDocs(
   file: FileContent,
   settings: ParseSettings,
 ): Promise<ParsedDoc | ParsedDoc[]> {
   const { bytes } = file;
   const extension = extensionOf(file.name);
+  if (["docx", "xlsx", "xlsm"].includes(extension) && COMPOUND_FILE.equals(bytes.subarray(0, 8))) {
+    throw new UploadRefusal(messages(pipelineMessages).officeLocked);
+  }
   switch (extension) {
     case "pdf":
       return pdfDoc(file, settings);

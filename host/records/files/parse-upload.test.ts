@@ -194,3 +194,15 @@ test("the file pane shows tables as rows and a Word document as HTML", async () 
   });
   expect(await preview("notes.md", "a")).toEqual({ kind: "none" });
 });
+
+const REPEATED = '<row><c t="s"><v>0</v></c></row>'.repeat(3000);
+const COMPOUND = Buffer.from("d0cf11e0a1b11ae100000000", "hex");
+
+test.each([
+  ["grows.xlsx", sampleXlsx({ Sheet: REPEATED }, ["x".repeat(30_000)]), "too large"],
+  ["locked.docx", COMPOUND, "protected by a password"],
+  ["locked.xlsx", COMPOUND, "protected by a password"],
+])("%s is refused with its reason", async (name, bytes, reason) => {
+  setLocaleResolver(() => "en");
+  expect(await reasonOf(name, bytes)).toContain(reason);
+});

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
-import { createReadStream, readdirSync, readFileSync, statSync, unlinkSync } from "node:fs";
+import { createReadStream, readdirSync, readFileSync, rmSync, statSync, unlinkSync } from "node:fs";
 import { copyFile, open, rename, rm, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve } from "node:path";
 import { config } from "#configuration";
@@ -9,6 +9,9 @@ import { extensionOf } from "../files/file-names.ts";
 
 /** The files that live and die with an original, beside it. */
 const SIDE_FILES = [".thumb.jpg", ".transcript.json", ".transcription.json"];
+
+/** A temporary file has two extensions or more; an original that the user named "….tmp" has one. */
+const TEMPORARY = /.\..+\.tmp$/;
 
 const blobFolder = () => resolve(config.KESTRILON_BLOB_DIR);
 
@@ -153,6 +156,12 @@ export function wipeBlobs(): number {
     files.map(({ name }) => join(blobFolder(), name)),
     "清空原件失败",
   ).size;
+}
+
+/** Deletes the half-written copies that a kill has left. Call it before anything is stored in the folder. */
+export function removeTemporaryBlobs(): void {
+  const names = readdirSync(blobFolder()).filter((name) => TEMPORARY.test(name));
+  for (const name of names) rmSync(join(blobFolder(), name), { force: true });
 }
 
 /** Returns the files that were there. */

@@ -40,7 +40,7 @@ function milliseconds([hours = "0", minutes, seconds, fraction = ""]: (
 
 /** The pieces of a cue by who says them; without a voice tag, all of it by nobody known. */
 function voices(body: string): { speaker: string | null; text: string }[] {
-  const [unvoiced = "", ...spans] = body.split(/<v(?:\.[^\s>]*)?\s(?=[^<>]*>)/);
+  const [unvoiced = "", ...spans] = body.split(/<v(?:\.[^\s<>]*)?\s(?=[^<>]*>)/);
   if (spans.length === 0) return [{ speaker: null, text: unvoiced }];
   return spans.map((span) => {
     const nameEnd = span.indexOf(">");

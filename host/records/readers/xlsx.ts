@@ -8,6 +8,11 @@ import { xmlAttribute, xmlTags } from "./xml-tags.ts";
 export type Sheet = { name: string; rows: string[][] };
 
 const MAX_CELLS = 20_000_000;
+/** The characters that all cells may hold; one shared string can stand in any number of them. */
+const MAX_CHARS = 200_000_000;
+/** The same for each byte of the file, so that a tiny file can't grow huge; and what every file may have. */
+const CHARS_PER_BYTE = 200;
+const FREE_CHARS = 5_000_000;
 const LAST_COLUMN = 16_383;
 
 const WORKBOOK = "xl/workbook.xml";
@@ -24,7 +29,10 @@ export function xlsxSheets(bytes: Uint8Array): Sheet[] {
   const wanted = new Set([STRINGS, ...listed.map((sheet) => sheet.part)]);
   const parts = readEntries(bytes, (name) => wanted.has(name));
   const strings = sharedStrings(entryText(parts[STRINGS]) ?? "");
-  const budget = { cells: MAX_CELLS };
+  const budget = {
+    cells: MAX_CELLS,
+    chars: Math.min(MAX_CHARS, FREE_CHARS + CHARS_PER_BYTE * bytes.length),
+  };
   return listed
     .map(({ name, part }) => ({
       name,
@@ -39,7 +47,7 @@ export function xlsxToText(bytes: Uint8Array): string {
     .join("\n\n");
 }
 
-/** Each sheet's name and the archive entry that holds it. */
+/** Each sheet's name and the archive entry that holds it; an entry that is listed again counts once. */
 function listSheets(workbook: string, relationships: string): { name: string; part: string }[] {
   const targets = new Map<string, string>();
   for (const tag of xmlTags(relationships)) {
@@ -47,18 +55,16 @@ function listSheets(workbook: string, relationships: string): { name: string; pa
     const target = xmlAttribute(tag, "Target");
     if (tag.name === "Relationship" && id && target) targets.set(id, target);
   }
-  const sheets: { name: string; part: string }[] = [];
+  const sheets = new Map<string, { name: string; part: string }>();
   for (const tag of xmlTags(workbook)) {
     if (tag.name !== "sheet" || !tag.isOpening) continue;
     const target = targets.get(xmlAttribute(tag, "r:id") ?? "");
     if (target === undefined) continue;
     const name = xmlAttribute(tag, "name");
-    sheets.push({
-      name: name === undefined ? "工作表" : decodeXml(name),
-      part: target.startsWith("/") ? target.slice(1) : `xl/${target}`,
-    });
+    const part = target.startsWith("/") ? target.slice(1) : `xl/${target}`;
+    sheets.getOrInsert(part, { name: name === undefined ? "工作表" : decodeXml(name), part });
   }
-  return sheets;
+  return [...sheets.values()];
 }
 
 function sharedStrings(xml: string): string[] {
@@ -77,8 +83,12 @@ function sharedStrings(xml: string): string[] {
   return strings;
 }
 
-/** `budget` counts the cells down that a workbook may still have, the gaps between its cells included. */
-function parseSheet(xml: string, strings: string[], budget: { cells: number }): string[][] {
+/** `budget` counts the cells down that a workbook may still have, gaps included, and their characters. */
+function parseSheet(
+  xml: string,
+  strings: string[],
+  budget: { cells: number; chars: number },
+): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
   let column = 0;
@@ -99,6 +109,8 @@ function parseSheet(xml: string, strings: string[], budget: { cells: number }): 
       if (tag.isClosing) {
         while (row.length < column) row.push("");
         row[column] = cellValue(type, value ?? "", inline, strings).trim();
+        budget.chars -= row[column]!.length;
+        if (budget.chars < 0) throw new UploadRefusal(messages(pipelineMessages).contentTooLarge);
       }
     } else if (tag.name === "v") {
       if (endsContent) value ??= xml.slice(contentStart, tag.start);

@@ -5,7 +5,12 @@ import { getStoreProvider, newId, nowIso, type Assertion, type SqliteStoreImpl }
 import { remember } from "#test/samples/memory";
 import { sampleEdge, sampleNode } from "#test/samples/records";
 import { serveLibrary } from "#test/served-library";
-import { materializeSemanticTopic, readSemanticMembers } from "#topics";
+import {
+  completeDiscoveryAnswer,
+  materializeSemanticTopic,
+  readSemanticMembers,
+  stageDiscovery,
+} from "#topics";
 
 const { cluster, node, overview, read, search, updateNode } = graphRoutes;
 const { decideReview, entityProfile, operateEdge, operateTopic, reviews } = growthRoutes;
@@ -217,4 +222,22 @@ test("a citation is flipped, and the old one is history", async () => {
     status: 400,
     body: { error: "This reference has changed; refresh and try again" },
   });
+});
+
+test("a link that an answer has proven is drawn as a discovery", async () => {
+  const [a, b] = [note("salt"), note("glaze")];
+  const run = { sessionId: "session", runId: "run" };
+  const ends = { fromNodeId: a.memoryId, toNodeId: b.memoryId };
+  const evidence = { fromEvidenceIds: [a.evidenceId], toEvidenceIds: [b.evidenceId] };
+  const said = { reason: "Salt glazes", answerQuote: "Salt glazes", confidence: 0.9 };
+  stageDiscovery(store, { ...ends, ...evidence, ...said }, run);
+  const [found] = completeDiscoveryAnswer(store, {
+    ...run,
+    messageId: "answer",
+    answerText: `Salt glazes [[ev:${a.evidenceId}]] [[ev:${b.evidenceId}]]`,
+    readNodeIds: new Set(Object.values(ends)),
+    readEvidenceIds: new Set([a.evidenceId, b.evidenceId]),
+  });
+  const { edges } = (await library.ask(read, { query: { view: "knowledge" } })).body;
+  expect(edges).toMatchObject([{ family: "discovery", discoveryId: found!.proposalId }]);
 });

@@ -32,7 +32,7 @@ mount(originalsApp, sourceRoutes.download, ({ store, params, query, c }) => {
   });
 });
 
-mount(originalsApp, sourceRoutes.preview, async ({ store, params }) => {
+mount(originalsApp, sourceRoutes.preview, async ({ store, params, c }) => {
   const source = recordOf(store, params.sourceId);
   const { uri, originalFilename } = source;
   const name = originalFilename ?? uri ?? "";
@@ -44,7 +44,9 @@ mount(originalsApp, sourceRoutes.preview, async ({ store, params }) => {
     });
     return { kind: "segments" as const, segments };
   }
-  return json(await buildPreview({ name, mime: "", path: originalOf(store, source) }));
+  return json(
+    await buildPreview({ name, mime: "", path: originalOf(store, source) }, c.req.raw.signal),
+  );
 });
 
 mount(originalsApp, sourceRoutes.previewUpload, async ({ c }) => {
@@ -52,7 +54,7 @@ mount(originalsApp, sourceRoutes.previewUpload, async ({ c }) => {
   try {
     const [file] = files;
     if (!file) throw badRequest(messages(routeMessages).noFiles);
-    return json(await buildPreview(file));
+    return json(await buildPreview(file, c.req.raw.signal));
   } finally {
     await remove();
   }

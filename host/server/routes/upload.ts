@@ -15,7 +15,7 @@ mount(uploadApp, ingestRoutes.upload, async ({ store, userId, c }) => {
   const { files, remove } = await receiveFiles(c.req.raw);
   try {
     if (files.length === 0) throw badRequest(messages(routeMessages).noFiles);
-    const staging = await stageFiles(store, files);
+    const staging = await stageFiles(store, files, c.req.raw.signal);
     const { items, duplicates, rejected, calls } = staging;
     return {
       uploadId: parkUpload(store, userId, staging),

@@ -94,7 +94,7 @@ export function safeFilename(name: string): string {
   const safe = name
     // oxlint-disable-next-line no-control-regex -- control characters are what this is about
     .replace(/[\\/:*?"<>|\u0000-\u001f]/g, "_")
-    .replace(/^[\s.]+|[\s.]+$/g, "")
+    .replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "")
     .slice(0, 200);
   const short = wholeCharacters(Buffer.from(safe), MAX_NAME_BYTES);
   return /^(meta\.json|text\.md)$/i.test(short) ? `_${short}` : short || "file";

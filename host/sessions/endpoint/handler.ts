@@ -65,14 +65,14 @@ export function createHarnessFetchHandler({
       case `GET ${ATTACHMENTS_ROUTE}/`: {
         const [session, attachmentId] = ids;
         if (!attachments || !attachmentId || ids.length > 2) throw notFound();
-        const { sessionId } = await headerOf(decodeURIComponent(session ?? ""));
+        const { sessionId } = await headerOf(decodeId(session));
         return readAttachment(attachments, sessionId, attachmentId, request.headers.get("range"));
       }
 
       case `GET ${FILES_ROUTE}/`: {
         const [session, list] = ids;
         if (ids.length > 2 || (list !== undefined && list !== "tree")) throw notFound();
-        const header = await headerOf(decodeURIComponent(session ?? ""));
+        const header = await headerOf(decodeId(session));
         const path = query("path") ?? "";
         return list
           ? Response.json(await listWorkingFolder(header, path))
@@ -105,6 +105,14 @@ export function createHarnessFetchHandler({
 }
 
 const notFound = () => new Refusal(404, "not_found");
+
+function decodeId(segment = ""): string {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    throw notFound();
+  }
+}
 
 /** The window takes each piece before the next one is made. */
 const jsonAnswer = (value: unknown) =>

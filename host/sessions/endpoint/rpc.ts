@@ -1,3 +1,4 @@
+import { diskFullText } from "#disk";
 import {
   EMPTY_MESSAGE,
   isRpcMethod,
@@ -75,6 +76,6 @@ function errorOf(error: unknown): RpcError {
   console.error("[harness] rpc failed:", error);
   return {
     code: RPC_ERROR.INTERNAL,
-    message: messageOf(error),
+    message: diskFullText(error) ?? messageOf(error),
   };
 }

@@ -1,3 +1,4 @@
+import { namingDamage } from "#disk";
 import {
   SessionHeader,
   parseStoredEventBody,
@@ -39,6 +40,7 @@ export interface EventQuery {
 }
 
 interface HeaderRow {
+  session_id: string;
   header: string;
   created_at: number;
   updated_at: number;
@@ -50,6 +52,9 @@ interface EventRow {
   parent_seq: number | null;
   body: string;
 }
+
+/** SQLite fails a whole query on one header that is no JSON. */
+const ARCHIVED_AT = "CASE WHEN json_valid(header) THEN header ->> 'archivedAt' END";
 
 const STATUS_AFTER = {
   "run/started": "running",
@@ -67,7 +72,7 @@ export class SqliteSessionStorage {
   readonly #lastRun: SqlStatement<{ type: keyof typeof STATUS_AFTER; reason: string | null }>;
 
   constructor(path: string) {
-    this.#database = openSessionFile(path);
+    this.#database = namingDamage(path, () => openSessionFile(path));
     this.#touch = this.#database.prepare(
       "UPDATE sessions SET updated_at = coalesce(?, updated_at) WHERE session_id = ?",
     );
@@ -99,21 +104,24 @@ export class SqliteSessionStorage {
     return row && toHeader(row);
   }
 
-  /** The sessions changed last come first. */
+  /** The sessions changed last come first. One whose header can't be read is logged and left out. */
   listSessions({ limit, after, archive, q }: SessionQuery = {}): SessionHeader[] {
     const search = q?.trim();
     const conditions = ["TRUE"];
-    if (archive === "active") conditions.push("header ->> 'archivedAt' IS NULL");
-    if (archive === "archived") conditions.push("header ->> 'archivedAt' IS NOT NULL");
+    if (archive === "active") conditions.push(`${ARCHIVED_AT} IS NULL`);
+    if (archive === "archived") conditions.push(`${ARCHIVED_AT} IS NOT NULL`);
     if (after) conditions.push("(updated_at, session_id) < (@updatedAt, @sessionId)");
-    if (search) conditions.push(SESSION_MATCHES);
-    return this.#database
+    if (search) conditions.push(`CASE WHEN json_valid(header) THEN ${SESSION_MATCHES} END`);
+    const rows = this.#database
       .prepare<HeaderRow>(
         `SELECT * FROM sessions WHERE ${conditions.join(" AND ")}
-         ORDER BY updated_at DESC, session_id DESC LIMIT @limit`,
+         ORDER BY updated_at DESC, session_id DESC`,
       )
-      .all({ limit: limit ?? -1, ...after, ...(search && searchPatterns(search)) })
-      .map(toHeader);
+      .iterate({ ...after, ...(search && searchPatterns(search)) });
+    return Iterator.from(rows)
+      .flatMap(readableHeader)
+      .take(limit ?? Infinity)
+      .toArray();
   }
 
   updateSession(sessionId: SessionId, patch: Partial<SessionHeader>, now: number): void {
@@ -223,4 +231,13 @@ export const movesSession = (body: { type: string }): boolean =>
 function toHeader(row: HeaderRow): SessionHeader {
   const header = JSON.parse(row.header) as object;
   return SessionHeader.parse({ ...header, createdAt: row.created_at, updatedAt: row.updated_at });
+}
+
+function readableHeader(row: HeaderRow): SessionHeader[] {
+  try {
+    return [toHeader(row)];
+  } catch (error) {
+    console.error(`[harness] the header of session ${row.session_id} can't be read:`, error);
+    return [];
+  }
 }

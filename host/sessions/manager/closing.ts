@@ -27,7 +27,7 @@ export async function deleteSession(sessions: Sessions, id: SessionId): Promise<
   sessions.resting.delete(id);
   notify(sessions, { type: "deleted", sessionId: id });
   await sessions.attachments?.removeSession(id);
-  if (header.cwdManaged) await removeManagedFolder(sessions, id);
+  if (header.cwdManaged && !sessions.closing) await removeManagedFolder(sessions, id);
   await removeLog(sessions, id);
 }
 

@@ -3,7 +3,7 @@ import { rm } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { SessionHeader, SessionId } from "#harness";
 import { refusal } from "../errors.ts";
-import { realpathDeep } from "../real-path.ts";
+import { pathWithin, realpathDeep } from "../real-path.ts";
 import type { Sessions } from "./live-session.ts";
 
 /**
@@ -23,10 +23,17 @@ export function makeManagedFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
 }
 
-/** Removes the folder itself with its contents, never what a link in its place points to. */
+/**
+ * Removes the folder itself with its contents, never what a link in its place points to. It stays while the
+ * chosen folder of any session is this one or lies in it.
+ */
 export async function removeManagedFolder(sessions: Sessions, sessionId: SessionId): Promise<void> {
   const folder = managedFolder(sessions, sessionId);
-  if (folder) await rm(folder, { recursive: true, force: true });
+  if (!folder) return;
+  const isChosen = sessions.storage
+    .listSessions()
+    .some(({ cwd, cwdManaged }) => !cwdManaged && pathWithin(folder, cwd) !== null);
+  if (!isChosen) await rm(folder, { recursive: true, force: true });
 }
 
 export function chosenFolder(path: string): string {

@@ -1,5 +1,6 @@
 import type {
   Attachment,
+  EventBody,
   ItemId,
   PendingSteer,
   RunId,
@@ -88,6 +89,8 @@ export interface LiveSession {
   atWork: RunId | null;
   /** Settles with the last call of the agent's `run`, which may outlive its run. */
   settling: Promise<void> | null;
+  /** The end of a run that could not be written yet. Windows see the run as failed meanwhile. */
+  unstoredEnd: Extract<EventBody, { type: "run/failed" }> | null;
   /** Settles with the last run start or compaction; the next one waits for it. */
   turn: Promise<unknown>;
   /** Starts, steers and compactions under way. */

@@ -119,10 +119,13 @@ export function notify({ observers }: Sessions, notice: SessionNotice): void {
 /** The position of the last event in the log. */
 export const revisionOf = (live: LiveSession): number => live.events.at(-1)?.seq ?? 0;
 
-const runView = (live: LiveSession): RunState => ({
-  ...live.view.run,
-  pendingSteers: [...live.pendingSteers],
-});
+function runView(live: LiveSession): RunState {
+  const run = { ...live.view.run, pendingSteers: [...live.pendingSteers] };
+  const end = live.unstoredEnd;
+  return end && end.runId === runningRun(live)
+    ? { ...run, status: "failed", error: end.error }
+    : run;
+}
 
 export function snapshotOf(live: LiveSession): Snapshot {
   return {

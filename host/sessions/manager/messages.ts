@@ -18,8 +18,8 @@ export async function steer(live: LiveSession, message: UserMessage): Promise<vo
   const pending = { ...message };
   live.pendingSteers.push(pending);
   broadcastRun(live);
-  // An agent still busy with a stopped run would take the text for that one. What no model has seen by
-  // the end of the run becomes the next message.
+  // An agent still busy with a stopped run would take the text for that one: it is handed over when
+  // this run begins. What no model has seen by the end of the run becomes the next message.
   if (live.atWork !== runningRun(live)) return;
   try {
     await asCommand(live, async () => agent.steer?.(message.text, attachments));

@@ -1,3 +1,4 @@
+import { diskFullText } from "#disk";
 import {
   asItemId,
   asRunId,
@@ -7,12 +8,11 @@ import {
   type RunId,
 } from "#harness";
 import { messageOf } from "#text";
-import { refusal } from "../errors.ts";
+import { refusal, SteerTurnEndedError } from "../errors.ts";
 import type { ProviderSession, RunRequest } from "../provider.ts";
 import { isFolderMissing, makeManagedFolder } from "./folders.ts";
 import type { LiveSession, UserMessage } from "./live-session.ts";
-import { append, broadcastHeader, runningRun } from "./log-writer.ts";
-import { logged } from "./logged.ts";
+import { append, broadcastHeader, broadcastRun, runningRun } from "./log-writer.ts";
 import { closeWhenIdle, ensureAgent, resolveAttachment } from "./open-agent.ts";
 import { requireQueued, steersQueued } from "./queue.ts";
 import { compactionEnd } from "./recovery.ts";
@@ -32,6 +32,7 @@ export interface RunMessage extends UserMessage {
  * again when the run is written: a queued one may have changed meanwhile.
  */
 export async function startRun(live: LiveSession, read: () => RunMessage): Promise<RunId> {
+  storeEnd(live);
   requireStart(live, read());
   return inTurn(live, async () => {
     requireStart(live, read());
@@ -117,7 +118,7 @@ async function drive(live: LiveSession, agent: ProviderSession, request: RunRequ
     end = {
       type: "run/failed",
       runId,
-      error: messageOf(error),
+      error: diskFullText(error) ?? messageOf(error),
     };
   });
   live.settling = call;
@@ -125,9 +126,41 @@ async function drive(live: LiveSession, agent: ProviderSession, request: RunRequ
   if (live.settling === call) live.settling = null;
   if (live.closed) return;
   if (signal.aborted) end = { type: "run/interrupted", runId, reason: "abort" };
-  logged("the end of a run could not be stored", () => finishRun(live, end));
+  try {
+    finishRun(live, end);
+  } catch (error) {
+    console.error("[harness] the end of a run could not be stored:", error);
+    live.unstoredEnd = {
+      type: "run/failed",
+      runId,
+      error: diskFullText(error) ?? messageOf(error),
+    };
+    broadcastRun(live);
+    storeEndLater(live);
+  }
   closeWhenIdle(live);
   drain(live);
+}
+
+/** Writes the end of a run that could not be stored in its time; throws while it still can't. */
+function storeEnd(live: LiveSession): void {
+  if (live.unstoredEnd) finishRun(live, live.unstoredEnd);
+  live.unstoredEnd = null;
+}
+
+/** The pause between two attempts at storing a run's end, in milliseconds. */
+const RETRY_MS = 2000;
+
+function storeEndLater(live: LiveSession): void {
+  setTimeout(() => {
+    if (live.closed) return;
+    try {
+      storeEnd(live);
+      drain(live);
+    } catch {
+      storeEndLater(live);
+    }
+  }, RETRY_MS).unref();
 }
 
 /** The agent does one thing at a time: a stopped run may still be winding down. */
@@ -136,9 +169,24 @@ async function callAgent(live: LiveSession, agent: ProviderSession, request: Run
   if (request.signal.aborted) return;
   live.atWork = request.runId;
   try {
-    await agent.run(request);
+    const running = agent.run(request);
+    for (const steer of live.pendingSteers.slice()) void handOver(live, agent, steer);
+    await running;
   } finally {
     live.atWork = null;
+  }
+}
+
+/** A steer that came while the agent was busy with a stopped run. If it is refused, it becomes the next message. */
+async function handOver(live: LiveSession, agent: ProviderSession, steer: UserMessage) {
+  try {
+    await agent.steer?.(
+      steer.text,
+      steer.attachments.map((each) => resolveAttachment(live, each)),
+    );
+  } catch (error) {
+    if (!(error instanceof SteerTurnEndedError))
+      console.error("[harness] a steer was refused:", error);
   }
 }
 

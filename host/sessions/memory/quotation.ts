@@ -70,7 +70,7 @@ function withLineMarks(text: string, [start, end]: Span): Span {
   const lineStart = text.lastIndexOf("\n", start - 1) + 1;
   const isAfterMarks = start > 0 && LINE_PREFIX_MARKS.test(text.slice(lineStart, start));
   const [restOfLine = ""] = text.slice(end).split("\n", 1);
-  const rest = restOfLine.replace(/[ \t\r]+$/, "");
+  const rest = restOfLine.replace(/(?<![ \t\r])[ \t\r]+$/, "");
   return [isAfterMarks ? lineStart : start, LINE_SUFFIX_MARKS.test(rest) ? end + rest.length : end];
 }
 

@@ -25,10 +25,14 @@ export async function httpError(
   response: Response,
   codes: Partial<Record<number, keyof typeof RPC_ERROR>>,
 ): Promise<HarnessRpcError> {
-  const body = (await response.json().catch(() => null)) as { error?: unknown } | null;
+  const body = (await response.json().catch(() => null)) as {
+    error?: unknown;
+    code?: unknown;
+  } | null;
   const code = codes[response.status];
   return new HarnessRpcError({
     code: code ? RPC_ERROR[code] : HTTP_FAILURE,
     message: typeof body?.error === "string" ? body.error : `HTTP ${response.status}`,
+    ...(typeof body?.code === "string" && { data: { code: body.code } }),
   });
 }

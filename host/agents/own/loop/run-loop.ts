@@ -121,7 +121,14 @@ async function turn(
 ): Promise<TurnOutcome> {
   const { runId, signal } = run;
   const log = new TurnLog({ ...deps, runId, turnIndex });
-  const onAbort = () => log.abort();
+  const onAbort = () => {
+    try {
+      log.abort();
+    } catch (error) {
+      // Thrown from a listener it would end the program.
+      console.error("[harness] a stopped turn could not be stored:", error);
+    }
+  };
   signal.addEventListener("abort", onAbort);
   try {
     const { message, error } = await deps.stream(plan, (event) => log.follow(event));

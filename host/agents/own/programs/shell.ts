@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { win32 } from "node:path";
 import { childEnv } from "#sessions";
+import { isSecretVariable } from "#text";
 
 export interface Shell {
   label: "bash" | "PowerShell";
@@ -35,8 +36,6 @@ const bash = (program: string): Shell => ({
   argv: (command) => [program, "-c", command],
 });
 
-const SECRET_ENV_RE = /(_API_KEY|_TOKEN|_SECRET|PASSWORD)$/i;
-
 /** Nothing that waits for a key or colours its output. */
 const ENV_OVERRIDES = {
   NO_COLOR: "1",
@@ -48,6 +47,6 @@ const ENV_OVERRIDES = {
 
 /** The environment of the agent's commands: the user's own, without secrets. */
 export function bashEnv(base: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const secrets = Object.keys(base).filter((name) => SECRET_ENV_RE.test(name));
+  const secrets = Object.keys(base).filter(isSecretVariable);
   return childEnv(base, ENV_OVERRIDES, secrets);
 }

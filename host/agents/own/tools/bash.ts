@@ -31,7 +31,7 @@ export function bashTool(shell: Shell, env: NodeJS.ProcessEnv): ToolDefinition {
       });
       const { output, dropped, exitCode, aborted, timedOut } = result;
       const parts = [
-        output.replace(/\n+$/, ""),
+        output.replace(/(?<!\n)\n+$/, ""),
         dropped > 0 && `[输出太多,前面 ${dropped} 字节已丢弃]`,
         ...endNotes(result, timeout, context),
       ];

@@ -44,6 +44,15 @@ function guide(page: number, ...buttons: string[]): Way {
 /** Every screen of the window. Whoever builds one adds its line. */
 export const SCREENS: Record<string, Way> = {
   workspace: at({}),
+  "graph-topic": at(({ node }) => ({ node: node("Firing the kiln") })),
+  "graph-fact": at(({ node }) => ({ node: node("Bisque to 1000 C") })),
+  "graph-view": at(({ node }) => ({ node: node("Take a loan") })),
+  async "graph-edge"(sample, t) {
+    await sample.show({ node: sample.node("Quartz inversion") });
+    await sample.page.getByTitle(t("graph:graph.growth.openRelation")).first().click();
+  },
+  "graph-entity": at(({ node }) => ({ node: node("陈默") })),
+  "graph-review": at({ review: true }),
   records: at({ side: "record" }),
   record: at(({ records }) => ({ source: records.meeting, side: "record" })),
   "record-failed": at(({ records }) => ({ source: records.failed })),

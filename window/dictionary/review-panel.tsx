@@ -1,12 +1,13 @@
 import { useState, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
+import { GRAPH_CARD_MAX_H } from "#window/memory";
 import { Button, classes, DismissIconButton } from "#window/ui";
 import { DictionaryPanel } from "./dictionary-panel.tsx";
 import { useDictionaryReview, type ReviewState } from "./queries.ts";
 
 const layouts = {
   floating:
-    "absolute top-24 right-9 z-10 max-h-[calc(100%-280px)] w-[min(480px,100%-48px)] overflow-y-auto rounded-[14px] border border-stone-strong bg-raised p-5 shadow-raised",
+    `absolute top-24 right-9 z-10 ${GRAPH_CARD_MAX_H} w-[min(480px,100%-48px)] overflow-y-auto rounded-[14px] border border-stone-strong bg-raised p-5 shadow-raised`,
   embedded: "max-w-215",
 };
 

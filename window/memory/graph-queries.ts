@@ -36,15 +36,16 @@ interface ClusterResult {
   data: GraphClusterResponse | undefined;
   error: unknown;
   isPending: boolean;
+  isFetching: boolean;
 }
 
 /** Made once, so that the query cache hands out the same list until an answer changes. */
 const clusterStates = (results: ClusterResult[]) =>
-  results.map(({ data, error, isPending }) => ({
+  results.map(({ data, error, isPending, isFetching }) => ({
     data: isGone(error) ? undefined : data,
     isPending,
-    /** The cluster's root no longer exists. */
-    isGone: isGone(error),
+    /** The cluster's root no longer exists, and is not being asked for again. */
+    isGone: isGone(error) && !isFetching,
   }));
 
 /** All members of each of these clusters, in the order of the ids. */

@@ -1,6 +1,7 @@
 import { Suspense, useEffect, type ReactNode } from "react";
 import { DropZone } from "#window/features/composer";
 import { preloadChatPage } from "#window/features/conversation";
+import { preloadGraphStage } from "#window/features/graph";
 import { preloadRelationsStage } from "#window/features/relations";
 import { preloadMemoryStage } from "#window/features/timeline";
 import { useStore } from "#window/lib";
@@ -70,7 +71,10 @@ function MainArea({ children }: { children: ReactNode }) {
 
 /** The window's one screen. */
 export function WorkspacePage() {
-  useEffect(() => settleSoon(preloadChatPage, preloadMemoryStage, preloadRelationsStage), []);
+  useEffect(
+    () => settleSoon(preloadChatPage, preloadGraphStage, preloadMemoryStage, preloadRelationsStage),
+    [],
+  );
   const showOnboarding = useShowOnboarding();
   return (
     <>

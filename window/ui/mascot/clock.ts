@@ -1,7 +1,7 @@
 /** The least time between two frames, in ms: 30 a second, with some slack for the display's own beat. */
 const FRAME_MS = 1000 / 30 - 1;
 /** How long the clock sleeps after a frame, in ms, so that the browser skips the frames in between. */
-const SLEEP_MS = 22;
+const SLEEP_MS = 31;
 
 type Draw = (now: number) => void;
 

@@ -3,15 +3,15 @@ import type { WorkspaceSearch } from "../../workspace-search.ts";
 import type { Overlay } from "../address-operations.ts";
 import { ActivityPlace } from "./activity.tsx";
 import { ConversationPlace } from "./conversation.tsx";
-import { LibraryStage } from "./library-stage.tsx";
 import { ImagePlace } from "./image.tsx";
+import { GraphPlace } from "./graph.tsx";
 import { RecordPlace } from "./record.tsx";
 import { RelationsPlace } from "./relations.tsx";
 import { TimelinePlace } from "./timeline.tsx";
 
 /** What stands behind everything, by view. A covered stage is not `active`: it neither draws nor polls. */
 export const STAGES: Record<WorkspaceSearch["view"], ComponentType<{ active: boolean }>> = {
-  graph: LibraryStage,
+  graph: GraphPlace,
   memory: TimelinePlace,
   relations: RelationsPlace,
 };

@@ -1,4 +1,5 @@
 import { NotificationCenter } from "#window/features/notifications";
+import { useGraphLink } from "#window/features/graph";
 import { Sidebar, SidebarTopPill } from "#window/features/sidebar";
 import { useStore } from "#window/lib";
 import { frame } from "../../frame.ts";
@@ -24,6 +25,8 @@ function Bell() {
 
 export function SidebarPlace() {
   const isFolded = useStore(folded);
+  const { phase, outcome } = useGraphLink();
+  const result = outcome ? "result" : undefined;
   return (
     <>
       <SidebarTopPill folded={isFolded} onToggle={() => folded.set(!isFolded)} onNew={newSession}>
@@ -43,6 +46,7 @@ export function SidebarPlace() {
         selectedSource={useAddress(({ source }) => source)}
         onOpenSource={openSource}
         onOpenActivity={openActivity}
+        graphOrganization={phase === "running" ? "running" : result}
         onSubmitRaw={submitRaw}
         imageGrid={imageGrid}
       />

@@ -1,0 +1,53 @@
+import type { NodeDetail } from "#api";
+
+export interface RelatedRow {
+  key: string;
+  type: "node" | "event";
+  id: string;
+  name: string;
+  /** Of an entity only. */
+  entityKind?: string | undefined;
+  /** The relation by which the row is listed, if it is. */
+  via?: NodeDetail["neighbors"][number];
+}
+
+type Relatives = Pick<
+  NodeDetail,
+  "neighbors" | "topicMembers" | "relatedEntities" | "relatedEvents"
+>;
+
+/** One row for each relation, then one for each member, entity and event that is not listed yet. */
+export function relatedOf({
+  neighbors,
+  topicMembers,
+  relatedEntities,
+  relatedEvents,
+}: Relatives): RelatedRow[] {
+  const entityKinds = new Map(relatedEntities.map(({ nodeId, kind }) => [nodeId, kind]));
+  const rows = neighbors.map((via): RelatedRow => ({
+    key: via.edgeId || `${via.nodeId}:${via.relation}:${via.direction}`,
+    type: "node",
+    id: via.nodeId,
+    name: via.name,
+    entityKind: entityKinds.get(via.nodeId) ?? (via.assetClass === "entity" ? "entity" : undefined),
+    via,
+  }));
+  const listed = new Set(rows.map(({ id }) => `node:${id}`));
+  function add(type: RelatedRow["type"], id: string, name: string): void {
+    const key = `${type}:${id}`;
+    if (!listed.has(key))
+      rows.push({
+        key,
+        type,
+        id,
+        name,
+        entityKind: type === "node" ? entityKinds.get(id) : undefined,
+      });
+    listed.add(key);
+  }
+  for (const { kind, id, name } of topicMembers) if (kind === "node") add(kind, id, name);
+  for (const { nodeId, name } of relatedEntities) add("node", nodeId, name);
+  for (const { eventId, title } of relatedEvents) add("event", eventId, title);
+  for (const { kind, id, name } of topicMembers) if (kind === "event") add(kind, id, name);
+  return rows;
+}

@@ -1,0 +1,166 @@
+import { clamp } from "#window/canvas";
+import { isDeep, isOnScreen, LARGE_RADIUS, type Frame } from "./frame.ts";
+import type { Body } from "./galaxy-model.ts";
+import type { EngineNode } from "./items.ts";
+import { LabelGrid, type Box } from "./label-grid.ts";
+
+/** Weight and size of the names of each level, and of subtitles. */
+const LVFONT = ["700 15px", "600 14px", "500 12px", "500 11px"];
+export const SUBTITLE_FONT = "500 10px";
+export const LABEL_LINE_HEIGHT = 14;
+/** The most characters in one of a broken name's two lines. */
+const LINE_LENGTH = 11;
+/** A node counts as on screen up to this many pixels outside the canvas. */
+export const VIEW_MARGIN = 40;
+/** How many small, deep nodes get a name at zoom 1. */
+const LEAF_LABEL_BUDGET = 18;
+/** Names fade out between these distances from the canvas's top, where the top bar lies. */
+const TOP_GUARD = 74;
+const TOP_LIMIT = 44;
+
+type Measure = (font: string, text: string) => number;
+
+export interface Name {
+  body: Body;
+  lines: string[];
+  font: string;
+  /** The middle of the lines, and the baseline of the first. */
+  x: number;
+  y: number;
+  /** The baseline of its subtitle, if there is room for one. */
+  subtitleY?: number | undefined;
+  /** Less than 1 near the canvas's top. */
+  topFade: number;
+  /** It collides with a more important name, but matters too much to be dropped. */
+  isDimmed: boolean;
+}
+
+const zoomedLabelBudget = (base: number, zoom: number) =>
+  Math.min(400, Math.round(base * Math.max(1, zoom)));
+
+/** Names in narrow letters get twice as many to a line, and are broken between their words. */
+const NARROW = /^[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\p{P}\p{Sc}\p{Sm}\d ]+$/u;
+
+/** Where the first of two lines ends: at the blank nearest to `wanted`, if one is within `limit`. */
+function wordBreak(characters: string[], wanted: number, limit: number): number {
+  const blanks = characters.flatMap((character, at) => (character === " " && at <= limit ? [at] : []));
+  return blanks.toSorted((a, b) => Math.abs(a - wanted) - Math.abs(b - wanted))[0] ?? wanted;
+}
+
+/** The long name of a deep node is broken in two, and cut. */
+export function labelLines({ name, lv }: Pick<EngineNode, "name" | "lv">, isSelected: boolean): string[] {
+  const characters = Array.from(name);
+  const isNarrow = NARROW.test(name);
+  const limit = isNarrow ? 2 * LINE_LENGTH : LINE_LENGTH;
+  if (lv < 2 || isSelected || characters.length <= limit + 1) return [name];
+  const half = Math.min(limit, Math.ceil(characters.length / 2));
+  const end = isNarrow ? wordBreak(characters, half, limit) : half;
+  const rest = characters.slice(characters[end] === " " ? end + 1 : end);
+  const second = rest.length <= limit ? rest.join("") : `${rest.slice(0, limit - 1).join("").trimEnd()}…`;
+  return [characters.slice(0, end).join(""), second];
+}
+
+const nearFirst = (a: Body, b: Body) => Number(b.isNear) - Number(a.isNear);
+
+/** The nodes that may compete for a name, the most important first. */
+function labelCandidates(frame: Frame): Body[] {
+  const { bodies, selected } = frame.model;
+  const certain: Body[] = [];
+  const others: Body[] = [];
+  for (const body of bodies)
+    if (isOnScreen(frame, body, VIEW_MARGIN))
+      (body === selected || body.r >= LARGE_RADIUS ? certain : others).push(body);
+  const room = Math.max(0, zoomedLabelBudget(frame.labelBudget, frame.zoom) - certain.length);
+  if (room && others.length > room)
+    others.sort(
+      (a, b) => nearFirst(a, b) || a.node.lv - b.node.lv || b.node.m - a.node.m || b.z - a.z,
+    );
+  return [...certain, ...others.slice(0, room)].toSorted(
+    (a, b) =>
+      Number(b === selected) - Number(a === selected) ||
+      a.node.lv - b.node.lv ||
+      nearFirst(a, b) ||
+      b.z - a.z,
+  );
+}
+
+const boxAround = (x: number, width: number, top: number, bottom: number): Box => ({
+  left: x - width / 2,
+  right: x + width / 2,
+  top,
+  bottom,
+});
+
+/** A name stands above its node. A topic's or the selected one's moves below when it has no room there. */
+function spotOf(frame: Frame, body: Body, grid: LabelGrid, measure: Measure) {
+  const isSelected = body === frame.model.selected;
+  const font = `${LVFONT[body.node.lv]} ${frame.palette.font}`;
+  const lines = labelLines(body.node, isSelected);
+  const width = Math.max(...lines.map((line) => measure(font, line))) + (isDeep(body) ? 20 : 12);
+  if (body.x < 0 || body.x > frame.width || width + 8 > frame.width) return null;
+  const x = clamp(body.x, width / 2 + 4, frame.width - width / 2 - 4);
+  const extra = (lines.length - 1) * LABEL_LINE_HEIGHT;
+  const at = (y: number, isAbove: boolean) => ({
+    lines,
+    font,
+    x,
+    y,
+    isAbove,
+    box: boxAround(x, width, y - 16, y + 4 + extra),
+  });
+  const radius = Math.max(2, body.r);
+  const above = at(body.y - radius - 10 - extra, true);
+  const moves =
+    (!isDeep(body) || isSelected) && (above.box.top < TOP_GUARD || grid.hits(above.box));
+  return moves ? at(body.y + radius + 18, false) : above;
+}
+
+/** Takes the room under a node for its subtitle; gives its baseline, or nothing when there is no room. */
+function placeSubtitle(
+  frame: Frame,
+  body: Body,
+  x: number,
+  grid: LabelGrid,
+  measure: Measure,
+): number | undefined {
+  const text = body.node.compositionLabel;
+  if (!text) return undefined;
+  const y = body.y + Math.max(2, body.r) + 15;
+  const box = boxAround(
+    x,
+    measure(`${SUBTITLE_FONT} ${frame.palette.font}`, text) + 8,
+    y - 11,
+    y + 4,
+  );
+  if (box.top < TOP_GUARD || box.left < 0 || box.right > frame.width || grid.hits(box))
+    return undefined;
+  grid.add(box);
+  return y;
+}
+
+/** The names of a frame, the most important first, and how many were given up because they collide. */
+export function placeNames(frame: Frame, measure: Measure): { names: Name[]; dropped: number } {
+  const grid = new LabelGrid();
+  const names: Name[] = [];
+  let dropped = 0;
+  let leafBudget = zoomedLabelBudget(LEAF_LABEL_BUDGET, frame.zoom);
+  for (const body of frame.noLabels ? [] : labelCandidates(frame)) {
+    const isMinor = isDeep(body) && !body.isNear;
+    const isLimited = isMinor && body.r < LARGE_RADIUS;
+    if (isLimited && (leafBudget <= 0 || (body.back ?? 0) >= 0.99)) continue;
+    const spot = spotOf(frame, body, grid, measure);
+    if (!spot || spot.box.top <= TOP_LIMIT) continue;
+    const { lines, font, x, y, box, isAbove } = spot;
+    const isDimmed = grid.hits(box);
+    if (isDimmed && isMinor) {
+      dropped++;
+      continue;
+    }
+    if (!isDimmed) grid.add(box);
+    const subtitleY = isAbove ? placeSubtitle(frame, body, x, grid, measure) : undefined;
+    const topFade = Math.min(1, (box.top - TOP_LIMIT) / (TOP_GUARD - TOP_LIMIT));
+    names.push({ body, lines, font, x, y, subtitleY, topFade, isDimmed });
+    if (isLimited && !body.isAtBack) leafBudget--;
+  }
+  return { names, dropped };
+}

@@ -1,0 +1,155 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { GraphControls, StageCover, useCanvasPalette } from "#window/canvas";
+import { GraphReviewPanel } from "#window/dictionary";
+import { ApiError, Store } from "#window/lib";
+import { CardLink, graphIsEmpty } from "#window/memory";
+import { EmptyBoxState, OfflineState, WorkingState } from "#window/states";
+import { SelectionCard, type CardLinks } from "./cards/selection-card.tsx";
+import { useGalaxy, type Galaxy } from "./data/use-galaxy.ts";
+import { useLevel } from "./data/use-level.ts";
+import type { SceneOptions } from "./engine/graph-scene.ts";
+import type { Hit } from "./engine/hits.ts";
+import { useGraphScene } from "./engine/use-graph-scene.ts";
+import { HoverTip } from "./hover-tip.tsx";
+import { GraphLegend } from "./legend.tsx";
+import { useGraphLink } from "./link/graph-link.ts";
+import { LinkStatus } from "./link/link-status.tsx";
+
+interface GraphStageProps extends CardLinks {
+  /** False while something covers the stage: it then stands still, dimmed, and does not poll. */
+  active: boolean;
+  selectedNodeId: string | undefined;
+  onSelectNode: (nodeId?: string) => void;
+  reviewOpen: boolean;
+  onReview: (isOpen: boolean) => void;
+  onOpenActivity: () => void;
+  /** For the empty state. */
+  noRecords: boolean;
+  onUpload: (files: File[]) => void;
+}
+
+/** Nodes and names take less room when there are many. */
+function sizesFor(count: number): Pick<SceneOptions, "nodeScale" | "labelBudget"> {
+  if (count > 150) return { nodeScale: 0.825, labelBudget: 48 };
+  return { nodeScale: count > 60 ? 0.7 : 1 };
+}
+
+/** What is shown instead of the galaxy, if anything is. */
+function stateOf(
+  { data, error, isPending, refetch }: Galaxy["overview"],
+  { noRecords, onUpload }: GraphStageProps,
+) {
+  if (isPending) return <WorkingState />;
+  if (error instanceof ApiError && error.isNetwork)
+    return <OfflineState onRetry={() => void refetch()} />;
+  return data && graphIsEmpty(data) && <EmptyBoxState noRecords={noRecords} onUpload={onUpload} />;
+}
+
+/** What the user knows and thinks, as a galaxy of topics. */
+export function GraphStage(props: GraphStageProps) {
+  const { active, onSelectNode, reviewOpen } = props;
+  const { t } = useTranslation("graph", { keyPrefix: "graph.growth" });
+  const selectedId = props.selectedNodeId ?? null;
+  const galaxy = useGalaxy(selectedId, active);
+  const { overview, scene } = galaxy;
+  const { shown, levels } = useLevel(scene, selectedId);
+  const run = useGraphLink();
+  const palette = useCanvasPalette();
+  const [hover] = useState(() => new Store<Hit | null>(null));
+
+  // The selected edge is no part of the address. A node that comes into the address takes its place.
+  const [edgeId, setEdgeId] = useState<string>();
+  const [lastSelectedId, setLastSelectedId] = useState(selectedId);
+  if (selectedId !== lastSelectedId) {
+    setLastSelectedId(selectedId);
+    if (selectedId) setEdgeId(undefined);
+  }
+
+  const picks = useMemo(
+    () => ({
+      onSelect: (nodeId: string | null) => {
+        setEdgeId(undefined);
+        onSelectNode(nodeId ?? undefined);
+      },
+      onSelectEdge: (id: string) => {
+        setEdgeId(id);
+        onSelectNode();
+      },
+      // The tip stays where it first showed for an item.
+      onHover: (hit: Hit | null) => hit?.id !== hover.get()?.id && hover.set(hit),
+    }),
+    [onSelectNode, hover],
+  );
+  const [count, fitRadius, { highlight }] = [shown.nodes.length, scene?.radius, run];
+  const options = useMemo(
+    (): SceneOptions => ({
+      palette,
+      discreteZoom: levels,
+      fitRadius,
+      highlight,
+      ...sizesFor(count),
+      ...(active ? { ...picks, selectedEdgeId: edgeId } : { dimAll: 0.3, noLabels: true }),
+    }),
+    [palette, levels, fitRadius, highlight, count, active, picks, edgeId],
+  );
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const engine = useGraphScene(canvas, {
+    ...shown,
+    selected: active ? selectedId : null,
+    reveal: run.revealing,
+    options,
+  });
+
+  // The camera goes to a selected node once, as soon as the scene has it.
+  const focusId = active && scene?.byId.has(selectedId ?? "") ? selectedId : null;
+  useEffect(() => {
+    if (focusId) engine.focusNode(focusId);
+  }, [engine, focusId]);
+
+  const state = stateOf(overview, props);
+  return (
+    <div className="relative h-full overflow-hidden">
+      <canvas ref={canvas} data-stage="graph" className="absolute inset-0 size-full cursor-grab" />
+      {active && state && <StageCover>{state}</StageCover>}
+      {active && !state && (
+        <>
+          <GraphLegend />
+          <GraphControls
+            levels={levels !== undefined}
+            onZoomIn={engine.zoomIn}
+            onZoomOut={engine.zoomOut}
+            onReset={engine.reset}
+            onLink={() => void run.start()}
+            linking={run.running}
+          />
+          <LinkStatus run={run} onOpenActivity={props.onOpenActivity} />
+          {overview.isError && (
+            <CardLink
+              className="absolute inset-x-0 top-26 mx-auto w-fit"
+              onClick={() => void overview.refetch()}
+            >
+              {t("error")}
+            </CardLink>
+          )}
+          {scene && !reviewOpen && !edgeId && <HoverTip hover={hover} scene={scene} />}
+          {reviewOpen ? (
+            <GraphReviewPanel
+              onClose={() => props.onReview(false)}
+              onOpenSource={props.onOpenSource}
+            />
+          ) : (
+            <SelectionCard
+              galaxy={galaxy}
+              shown={shown.nodes}
+              edgeId={edgeId}
+              links={props}
+              onOpenEdge={picks.onSelectEdge}
+              onClose={() => picks.onSelect(null)}
+            />
+          )}
+        </>
+      )}
+    </div>
+  );
+}

@@ -104,7 +104,7 @@ test("a user whose state was damaged skips the guide and keeps agent and model",
   await page.getByRole("radio", { name: /^Personal/ }).click();
   await press("Next");
   await press("Next");
-  await press(/^Upload files/);
+  await press(/^Upload files Documents/);
   async function drop(place: string, ...names: string[]): Promise<void> {
     const dataTransfer = await page.evaluateHandle(`{
       const dropped = new DataTransfer();
@@ -117,7 +117,7 @@ test("a user whose state was damaged skips the guide and keeps agent and model",
   await page.getByText("To add audio, select Import audio.").waitFor();
   await drop("Import your first memory", "beside.md");
   await drop("Choose files or drop", "c.md", "d.md");
-  await press(/^Upload files/);
+  await press(/^Upload files Documents/);
   await page.getByText("c.md, d.md", { exact: true }).waitFor();
 
   await press("Skip");

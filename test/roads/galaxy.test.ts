@@ -16,7 +16,9 @@ function galaxyOf(page: Page) {
   const canvas = page.locator("canvas[data-stage=graph]");
   const picture = () => canvas.evaluate((element: any): string => element.toDataURL());
   const frames = (count: number) =>
-    page.evaluate(`(async () => { for (let n = 0; n < ${count}; n++) await new Promise(requestAnimationFrame); })()`);
+    page.evaluate(
+      `(async () => { for (let n = 0; n < ${count}; n++) await new Promise(requestAnimationFrame); })()`,
+    );
   return {
     canvas,
     zoom: () => canvas.getAttribute("data-graph-zoom"),
@@ -27,7 +29,7 @@ function galaxyOf(page: Page) {
       const { x, y, width, height } = (await canvas.boundingBox())!;
       return { x: x + width / 2, y: y + height / 2 };
     },
-    async isMoving() {
+    isMoving: async () => {
       const before = await picture();
       await frames(8);
       return before !== (await picture());
@@ -44,7 +46,14 @@ function galaxyOf(page: Page) {
 
 const QUOTES = ["Lighthouses are built of granite", "Ada Finch keeps the light"] as const;
 const asset = (id: string, assetClass: string, kind: string, name: string, quote: string) => ({
-  id, assetClass, kind, name, description: `${quote}.`, assertedBy: "author", evidenceLevel: "direct", evidence: [{ quote }],
+  id,
+  assetClass,
+  kind,
+  name,
+  description: `${quote}.`,
+  assertedBy: "author",
+  evidenceLevel: "direct",
+  evidence: [{ quote }],
 });
 /** A claim about a person. */
 const READING = {
@@ -54,23 +63,38 @@ const READING = {
     asset("granite", "knowledge", "claim", "Granite towers", QUOTES[0]),
     asset("ent_ada", "entity", "person", "Ada Finch", QUOTES[1]),
   ],
-  edges: [{ from: "granite", relation: "related_to", to: "ent_ada", evidenceLevel: "direct", evidence: [{ quote: QUOTES[1] }] }],
+  edges: [
+    {
+      from: "granite",
+      relation: "related_to",
+      to: "ent_ada",
+      evidenceLevel: "direct",
+      evidence: [{ quote: QUOTES[1] }],
+    },
+  ],
 };
 
 test("a first record becomes a galaxy that follows the pointer, with cards that lead to sources, relations and chats", async () => {
   await using running = await sampleProgram();
-  running.vendor.otherwise = (request) => (stageOf(request) === "read" ? result(READING) : readingModel(request));
+  running.vendor.otherwise = (request) =>
+    stageOf(request) === "read" ? result(READING) : readingModel(request);
   const page = await running.program.start();
   const galaxy = galaxyOf(page);
   const { card, button, zoom } = galaxy;
 
   await button("＋ Upload your first memory").waitFor();
-  const file = { name: "Lighthouse.txt", mimeType: "text/plain", buffer: Buffer.from(QUOTES.join(".\n")) };
+  const file = {
+    name: "Lighthouse.txt",
+    mimeType: "text/plain",
+    buffer: Buffer.from(QUOTES.join(".\n")),
+  };
   await page.locator("[data-picture=empty-box] ~ div input").setInputFiles(file);
   await page.locator("canvas[data-graph-on-screen='1']").waitFor();
   await page.locator("[data-picture=empty-box]").waitFor({ state: "detached" });
   const { nodes } = (await (await userOf(page)).ask(routes.graph.read)).body;
-  const [node, entity] = READING.assets.map(({ name }) => nodes.find((made) => made.name === name)!) as [GraphNode, GraphNode];
+  const [node, entity] = READING.assets.map(({ name }) =>
+    nodes.find((made) => made.name === name)!,
+  ) as [GraphNode, GraphNode];
 
   // Opened by its address, a node stands at the centre.
   await galaxy.open(node.nodeId);
@@ -95,7 +119,10 @@ test("a first record becomes a galaxy that follows the pointer, with cards that 
 
   // A touch that the system cancels is no click, and leaves no drag behind.
   const devTools = await page.context().newCDPSession(page);
-  await devTools.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [{ x: centre.x, y: 90 }] });
+  await devTools.send("Input.dispatchTouchEvent", {
+    type: "touchStart",
+    touchPoints: [{ x: centre.x, y: 90 }],
+  });
   await devTools.send("Input.dispatchTouchEvent", { type: "touchCancel", touchPoints: [] });
   expect(await galaxy.tipAt(moved)).toContain(node.name);
   await card(node.name).getByRole("button", { name: "Close" }).click();
@@ -110,13 +137,17 @@ test("a first record becomes a galaxy that follows the pointer, with cards that 
   await galaxy.open(node.nodeId);
   await button(/^Sources and evidence/).click();
   await button("Show in source").first().click();
-  await expect.poll(() => page.evaluate(`[...CSS.highlights.get("qz-evidence") ?? []].join()`)).toBe(QUOTES[0]);
+  await expect
+    .poll(() => page.evaluate(`[...CSS.highlights.get("qz-evidence") ?? []].join()`))
+    .toBe(QUOTES[0]);
   const row = card(node.name).getByRole("listitem").filter({ hasText: entity.name });
   await row.getByTitle("View relationship").first().click();
   await button("Adjust this link in chat ↗").click();
   const draft = page.getByRole("textbox").last();
   await expect.poll(() => draft.inputValue()).toContain(`${node.name} → ${entity.name}`);
-  expect(await draft.inputValue()).toContain(`fromNodeId: ${node.nodeId}\ntoNodeId: ${entity.nodeId}`);
+  expect(await draft.inputValue()).toContain(
+    `fromNodeId: ${node.nodeId}\ntoNodeId: ${entity.nodeId}`,
+  );
 
   // Nothing was sent: the new chat shows its kite, over a galaxy that stands still.
   await page.locator("[data-part=kite]").waitFor();
@@ -132,12 +163,21 @@ test("the galaxy waits for the server, steps through its levels, and fetches nod
   const { page } = sample;
   const galaxy = galaxyOf(page);
   const overview: GraphOverviewResponse = (await sample.ask(routes.graph.overview)).body;
-  const member = overview.nodes.find(({ assetClass, depth, clusterId }) => assetClass === "knowledge" && clusterId && depth > 0)!;
-  const orphan = overview.nodes.find(({ assetClass, clusterId }) => assetClass === "knowledge" && !clusterId)!;
-  const json = { ...overview, nodes: overview.nodes.filter((node) => node !== member && node !== orphan) };
+  const member = overview.nodes.find(
+    ({ assetClass, depth, clusterId }) => assetClass === "knowledge" && clusterId && depth > 0,
+  )!;
+  const orphan = overview.nodes.find(
+    ({ assetClass, clusterId }) => assetClass === "knowledge" && !clusterId,
+  )!;
+  const json = {
+    ...overview,
+    nodes: overview.nodes.filter((node) => node !== member && node !== orphan),
+  };
   let isReachable = false;
   await page.route("**/api/graph/overview*", (route) =>
-    isReachable ? route.fulfill({ json, headers: { "access-control-allow-origin": "*" } }) : route.abort(),
+    isReachable
+      ? route.fulfill({ json, headers: { "access-control-allow-origin": "*" } })
+      : route.abort(),
   );
   const asked: string[] = [];
   page.on("request", (request) => asked.push(new URL(request.url()).pathname));
@@ -146,14 +186,19 @@ test("the galaxy waits for the server, steps through its levels, and fetches nod
   await page.getByText("Connection hiccup").waitFor();
   isReachable = true;
   await galaxy.button("Retry").click();
-  for (let level = overview.maxDepth; level > 0; level--) await galaxy.button("Zoom out · one level up").click();
-  await expect.poll(async () => Number(await galaxy.canvas.getAttribute("data-graph-on-screen"))).toBe(overview.clusters.length);
+  for (let level = overview.maxDepth; level > 0; level--)
+    await galaxy.button("Zoom out · one level up").click();
+  await expect
+    .poll(async () => Number(await galaxy.canvas.getAttribute("data-graph-on-screen")))
+    .toBe(overview.clusters.length);
 
   for (const { nodeId, name } of [orphan, member]) {
     await galaxy.open(nodeId);
     await expect.poll(async () => galaxy.tipAt(await galaxy.centre())).toContain(name);
   }
-  expect(new Set(asked.filter((path) => /^\/api\/graph(\/clusters.*)?$/.test(path)))).toEqual(new Set([`/api/graph/clusters/${member.clusterId}`]));
+  expect(new Set(asked.filter((path) => /^\/api\/graph(\/clusters.*)?$/.test(path)))).toEqual(
+    new Set([`/api/graph/clusters/${member.clusterId}`]),
+  );
 });
 
 test("organising asks first, goes on while the user is in a chat, and says what it did", async () => {
@@ -162,7 +207,9 @@ test("organising asks first, goes on while the user is in a chat, and says what 
   putSmallModel(model);
   replaceFile(clock, String(3 * 86_400_000));
   const NODE_OPTIONS = `--import=${import.meta.resolve("../sample/shifted-clock.ts")}`;
-  await using running = await sampleProgram({ env: { NODE_OPTIONS, STAND_IN_CLOCK: clock, STAND_IN_EMBEDDING: model } });
+  await using running = await sampleProgram({
+    env: { NODE_OPTIONS, STAND_IN_CLOCK: clock, STAND_IN_EMBEDDING: model },
+  });
   const naming = Promise.withResolvers<void>();
   running.vendor.otherwise = async (request) => {
     if (!request.system.includes("主题名")) return readingModel(request);
@@ -177,10 +224,16 @@ test("organising asks first, goes on while the user is in a chat, and says what 
   const notes = Array.from({ length: 12 }, (_, index) => `Note${index} kiln kiln kiln kiln kiln`);
   await button("＋ Upload your first memory").waitFor();
   await page.locator("[data-picture=empty-box] ~ div input").setInputFiles(
-    notes.map((note, index) => ({ name: `${index}.txt`, mimeType: "text/plain", buffer: Buffer.from(note) })),
+    notes.map((note, index) => ({
+      name: `${index}.txt`,
+      mimeType: "text/plain",
+      buffer: Buffer.from(note),
+    })),
   );
   await page.locator("canvas[data-graph-on-screen='12']").waitFor();
-  await expect.poll(async () => (await user.ask(routes.graph.link, { body: {} })).body).toMatchObject({ analyzed: 12, error: null });
+  await expect
+    .poll(async () => (await user.ask(routes.graph.link, { body: {} })).body)
+    .toMatchObject({ analyzed: 12, error: null });
   replaceFile(clock, "0");
 
   await button("AI links / clustering").click();
@@ -191,7 +244,11 @@ test("organising asks first, goes on while the user is in a chat, and says what 
   await page.getByText("Organizing the graph").waitFor();
   naming.resolve();
   await page.getByText("Graph organization result").click();
-  await page.getByRole("main").getByText("Organized 12 nodes into 1 topic; no new links found.").first().waitFor();
+  await page
+    .getByRole("main")
+    .getByText("Organized 12 nodes into 1 topic; no new links found.")
+    .first()
+    .waitFor();
 
   const { nodes } = (await user.ask(routes.graph.overview)).body;
   await open(nodes.find(({ name }) => name === "Firing")!.nodeId);

@@ -6,8 +6,7 @@ import { DictionaryPanel } from "./dictionary-panel.tsx";
 import { useDictionaryReview, type ReviewState } from "./queries.ts";
 
 const layouts = {
-  floating:
-    `absolute top-24 right-9 z-10 ${GRAPH_CARD_MAX_H} w-[min(480px,100%-48px)] overflow-y-auto rounded-[14px] border border-stone-strong bg-raised p-5 shadow-raised`,
+  floating: `absolute top-24 right-9 z-10 ${GRAPH_CARD_MAX_H} w-[min(480px,100%-48px)] overflow-y-auto rounded-[14px] border border-stone-strong bg-raised p-5 shadow-raised`,
   embedded: "max-w-215",
 };
 

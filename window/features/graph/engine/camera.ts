@@ -161,7 +161,8 @@ export class Camera {
   reset(): void {
     this.rotation = DEFAULT_ROTATION;
     this.pan = { x: 0, y: 0 };
-    if (this.#levels) this.#zoomTo(levelZoom(this.#levels, this.#levels.defaultLevel), this.#origin);
+    if (this.#levels)
+      this.#zoomTo(levelZoom(this.#levels, this.#levels.defaultLevel), this.#origin);
     else this.#resetZoom();
     // Also when the level is the default already: a selection may have raised it to that.
     this.#levels?.onLevel(this.#levels.defaultLevel);

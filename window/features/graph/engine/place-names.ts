@@ -43,12 +43,17 @@ const NARROW = /^[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\p{P}\p{Sc}
 
 /** Where the first of two lines ends: at the blank nearest to `wanted`, if one is within `limit`. */
 function wordBreak(characters: string[], wanted: number, limit: number): number {
-  const blanks = characters.flatMap((character, at) => (character === " " && at <= limit ? [at] : []));
+  const blanks = characters.flatMap((character, at) =>
+    character === " " && at <= limit ? [at] : [],
+  );
   return blanks.toSorted((a, b) => Math.abs(a - wanted) - Math.abs(b - wanted))[0] ?? wanted;
 }
 
 /** The long name of a deep node is broken in two, and cut. */
-export function labelLines({ name, lv }: Pick<EngineNode, "name" | "lv">, isSelected: boolean): string[] {
+export function labelLines(
+  { name, lv }: Pick<EngineNode, "name" | "lv">,
+  isSelected: boolean,
+): string[] {
   const characters = Array.from(name);
   const isNarrow = NARROW.test(name);
   const limit = isNarrow ? 2 * LINE_LENGTH : LINE_LENGTH;
@@ -56,7 +61,13 @@ export function labelLines({ name, lv }: Pick<EngineNode, "name" | "lv">, isSele
   const half = Math.min(limit, Math.ceil(characters.length / 2));
   const end = isNarrow ? wordBreak(characters, half, limit) : half;
   const rest = characters.slice(characters[end] === " " ? end + 1 : end);
-  const second = rest.length <= limit ? rest.join("") : `${rest.slice(0, limit - 1).join("").trimEnd()}…`;
+  const second =
+    rest.length <= limit
+      ? rest.join("")
+      : `${rest
+          .slice(0, limit - 1)
+          .join("")
+          .trimEnd()}…`;
   return [characters.slice(0, end).join(""), second];
 }
 

@@ -49,10 +49,10 @@ function Run() {
   );
 }
 
-  async function after(ms: number) {
-    await act(() => vi.advanceTimersByTimeAsync(ms));
-    return screen.getByTestId("run").textContent;
-  }
+async function after(ms: number) {
+  await act(() => vi.advanceTimersByTimeAsync(ms));
+  return screen.getByTestId("run").textContent;
+}
 
 const openProfile = (currentId: string) =>
   queryClient.setQueryData(queryKeys.profiles(), { profiles: [], currentId });

@@ -42,3 +42,4 @@ export {
 export { importPlovikDelivery } from "./plovik/import-delivery.ts";
 export { DEFAULT_MEETING_TITLE } from "./plovik/meeting-text.ts";
 export type { PlovikCredentials, PlovikOptions, PlovikTuning } from "./plovik/options.ts";
+export { withUnstoredFailure } from "./unstored-failures.ts";

@@ -27,6 +27,7 @@ import { announceParkedText } from "./parked-text.ts";
 import type { EntryInput, IngestQueueEntry } from "./queue-entry.ts";
 import { safely } from "./safely.ts";
 import { textOfRecording } from "./transcribe-entry.ts";
+import { storeFailureLater } from "./unstored-failures.ts";
 
 /** "held": the run waits for a model. */
 export type EntryOutcome =
@@ -183,9 +184,6 @@ async function extract(work: Attempt, run: Run): Promise<ExtractOutcome> {
   return runExtract(store, { ...request, content: text, extractView });
 }
 
-/** The pause between two attempts at storing a failure, in milliseconds. */
-const RETRY_MS = 1000;
-
 /**
  * Fails the run, unless it ended or went over to somebody else while this attempt was at work. A failure that
  * can't be stored, as on a full disk, is stored as soon as it can.
@@ -205,12 +203,5 @@ function recordFailure(
       stampFailed(store, entry.sourceId, error, failKind);
       return true;
     });
-  if (safely("run failed", write)) return;
-  const timer = setInterval(() => {
-    try {
-      if (store.isClosed || write()) clearInterval(timer);
-    } catch {
-      // The log has the reason already.
-    }
-  }, RETRY_MS).unref();
+  if (!safely("run failed", write)) storeFailureLater(store, entry.runId, error, write);
 }

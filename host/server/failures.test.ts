@@ -70,6 +70,9 @@ test("a record whose end can't be stored fails once the disk has room, and can b
     });
   const { body: job } = await ingest("Tea is green.");
   expect((await library.jobEnd(job)).stage).toBe("failed");
+  expect((await library.ask(sourceRoutes.list)).body.items).toMatchObject([
+    { extractStatus: "failed" },
+  ]);
   expect((await ingest("Coffee is black.")).body.error).toContain("The disk is full");
 
   vi.restoreAllMocks();

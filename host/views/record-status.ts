@@ -1,4 +1,5 @@
 import type { ExtractFailKind, ExtractStatus, SourceListItem, WaitReason } from "#api";
+import { withUnstoredFailure } from "#intake";
 import type { Run } from "#publishing";
 import type { SourceRecord, SqliteStoreImpl } from "#store";
 
@@ -35,6 +36,8 @@ export class LatestRuns {
 
   constructor(store: SqliteStoreImpl, sourceIds: readonly string[]) {
     this.#runs = store.runs.latestRuns(sourceIds);
+    for (const [sourceId, run] of this.#runs)
+      this.#runs.set(sourceId, withUnstoredFailure(store, run));
     this.#windows = store.runs.countWindows([...this.#runs.values()].map(({ runId }) => runId));
   }
 

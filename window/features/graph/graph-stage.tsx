@@ -1,8 +1,9 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { ErrorState } from "#window/ui";
 import { GraphControls, StageCover, useCanvasPalette } from "#window/canvas";
 import { GraphReviewPanel } from "#window/dictionary";
-import { ApiError, Store } from "#window/lib";
+import { ApiError, explanationOf, Store } from "#window/lib";
 import { CardLink, graphIsEmpty } from "#window/memory";
 import { EmptyBoxState, OfflineState, WorkingState } from "#window/states";
 import { SelectionCard, type CardLinks } from "./cards/selection-card.tsx";
@@ -41,6 +42,7 @@ function stateOf(
   { noRecords, onUpload }: GraphStageProps,
 ) {
   if (isPending) return <WorkingState />;
+  if (explanationOf(error)) return <ErrorState error={error} onRetry={refetch} />;
   if (error instanceof ApiError && error.isNetwork)
     return <OfflineState onRetry={() => void refetch()} />;
   return data && graphIsEmpty(data) && <EmptyBoxState noRecords={noRecords} onUpload={onUpload} />;

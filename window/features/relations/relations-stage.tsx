@@ -3,10 +3,10 @@ import { useTranslation } from "react-i18next";
 import type { GraphEdge } from "#api";
 import type { EntityKind } from "#vocabulary";
 import { GraphControls, ZOOM_STEP } from "#window/canvas";
-import { Store, useTheme } from "#window/lib";
+import { explanationOf, Store, useTheme } from "#window/lib";
 import { useGraphQuery, type EntityLinks } from "#window/memory";
 import { OfflineState, WorkingState } from "#window/states";
-import { classes } from "#window/ui";
+import { classes, ErrorState } from "#window/ui";
 import { HOME, zoomed } from "./camera.ts";
 import { STAGE_COLORS } from "./colors.tsx";
 import { KindFilter } from "./kind-filter.tsx";
@@ -25,7 +25,7 @@ interface RelationsStageProps extends Omit<EntityLinks, "onOpenEntity"> {
 export function RelationsStage(props: RelationsStageProps) {
   const { t } = useTranslation("graph", { keyPrefix: "relations" });
   const [theme] = useTheme();
-  const { data, dataUpdatedAt, isPending, refetch } = useGraphQuery("relations");
+  const { data, dataUpdatedAt, error, isPending, refetch } = useGraphQuery("relations");
   const ranked = useMemo(
     () => relationEntities(data?.nodes ?? [], dataUpdatedAt),
     [data, dataUpdatedAt],
@@ -33,6 +33,7 @@ export function RelationsStage(props: RelationsStageProps) {
 
   function state() {
     if (isPending) return <WorkingState />;
+    if (explanationOf(error)) return <ErrorState error={error} onRetry={refetch} />;
     if (!data) return <OfflineState onRetry={() => void refetch()} />;
     return (
       <div className="max-w-90 text-center">

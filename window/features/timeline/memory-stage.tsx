@@ -1,8 +1,9 @@
 import { useRef, useState, type MouseEvent } from "react";
 import type { TimelineItem } from "#api";
 import type { Granularity } from "#vocabulary";
+import { ErrorState } from "#window/ui";
 import { StageCover } from "#window/canvas";
-import { ApiError } from "#window/lib";
+import { ApiError, explanationOf } from "#window/lib";
 import { useEventDetail } from "#window/memory";
 import { EmptyBoxState, OfflineState, WorkingState } from "#window/states";
 import { BucketPanel } from "./bucket-panel.tsx";
@@ -123,6 +124,8 @@ export function MemoryStage(props: MemoryStageProps) {
 
   function cover() {
     if (query.isPending) return <WorkingState />;
+    if (explanationOf(query.error))
+      return <ErrorState error={query.error} onRetry={query.refetch} />;
     if (query.error instanceof ApiError && query.error.isNetwork)
       return <OfflineState onRetry={() => void query.refetch()} />;
     return (

@@ -10,6 +10,7 @@ import { NO_SANDBOX, seatbeltProfile, seatbeltSandbox } from "./seatbelt.ts";
 
 const cwd = realpathSync(mkdtempSync(join(tmpdir(), "policy-")));
 symlinkSync("/opt/elsewhere", join(cwd, "link"));
+symlinkSync("missing/..", join(cwd, "docs"));
 afterAll(() => rmSync(cwd, { recursive: true }));
 const fs = new FsService(cwd);
 
@@ -37,6 +38,7 @@ test.each<[ToolAccess, Parameters<typeof decide>[2], string, string, string]>([
   ["memory-append", {}, "allow", "allow", "allow"],
   ["memory-write", {}, "ask read-only", "ask workspace-write", "ask full-access"],
   ["write", {}, "deny!", "allow", "allow"],
+  ["write", { path: "docs/link/a.txt" }, "deny!", "ask full-access", "allow"],
   ["write", outside, "deny!", "ask full-access", "allow"],
   ["write", { path: "link" }, "deny!", "ask full-access", "allow"],
   ["write", { path: "link/new/a.txt" }, "deny!", "ask full-access", "allow"],

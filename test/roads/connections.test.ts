@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { externalToolRoutes, routes } from "#api";
@@ -141,4 +143,29 @@ test("an outside tool's permissions are taken away one by one; its connection pa
   await press("Revoke connection");
   await says("No external connections yet.");
   await expect(codex.call("recall", { query: "tea" })).rejects.toThrow(/./);
+});
+
+test("connecting automatically writes an entry with which the client reads, or says why not", async () => {
+  await program.remove();
+  program = new TestProgram(vendor, { agents: ["claude"] });
+  page = await program.start();
+  await open("External tools");
+  await press("Codex");
+  await press("Connect automatically");
+  await page.getByRole("main").getByRole("alert").waitFor();
+
+  await press("Claude Code");
+  await press("Connect automatically");
+  await button("Revoke connection").waitFor();
+  type Entry = { url: string; headers: { Authorization: string } };
+  const entries = () => {
+    const { mcpServers = {} } = JSON.parse(
+      readFileSync(join(program.home, ".claude.json"), "utf8"),
+    );
+    return Object.values<Entry>(mcpServers);
+  };
+  await expect.poll(entries, { timeout: 60_000 }).toHaveLength(1);
+  const { url, headers } = entries()[0]!;
+  await using claude = await outsideClient(url, headers.Authorization.replace("Bearer ", ""));
+  expect(await claude.call("recall", { query: "tea" })).not.toHaveProperty("error");
 });

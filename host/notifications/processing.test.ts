@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import * as notices from "#memory";
 import { testCenter } from "#test/notification-center";
+import { sampleSource } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
 import { observeProcessing } from "./index.ts";
 
@@ -44,4 +45,39 @@ test.for<[Partial<notices.ProcessingFinishedNotice>, object[]]>([
     ...outcome,
   });
   expect(center.list("system").items).toMatchObject(expected);
+});
+
+test("a text that a chat saved tells of itself and of its open words, until the memory is erased", () => {
+  const store = openTestStore();
+  const { center } = testCenter();
+  onTestFinished(observeProcessing(center, "default", { store }, notices));
+  const source = sampleSource();
+  const { sourceId } = source;
+  store.sources.insert(source);
+  store.dictionary.upsert({
+    term: "the Keeper",
+    scopeDomain: "",
+    targetNodeId: null,
+    entryType: "term",
+    exampleSpan: "",
+    confirmedFrom: sourceId,
+    status: "pending",
+    createdAt: source.createdAt,
+    updatedAt: source.createdAt,
+  });
+  const saved = {
+    sessionId: "s1",
+    runId: "run",
+    title: "Tea",
+    status: "done",
+    origin: "user_sent",
+  } as const;
+  notices.emitIngestRecorded({ ...saved, sourceId: "of another library" });
+  notices.emitIngestRecorded({ ...saved, sourceId });
+  expect(center.list("system").items).toMatchObject([
+    { kind: "review_pending", data: { count: 1 }, target: { type: "review", sourceId } },
+    { kind: "processing_done", target: { type: "source", sourceId } },
+  ]);
+  notices.emitMemoryCleared(store.libraryId);
+  expect(center.counts().total).toBe(0);
 });

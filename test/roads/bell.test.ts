@@ -1,8 +1,9 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { routes, type NotificationPage, type ProfileList, type ServerInfo } from "#api";
+import { drivePage } from "../browser.ts";
 import { clientOf } from "../library-client.ts";
 import { readingModel } from "../reading-model.ts";
 import { announcement, StandInBackend } from "../stand-in-backend.ts";
@@ -151,6 +152,30 @@ test("the system's notification leads back into its profile, unless a task runs"
   await page.getByRole("main").getByText("An answer.").waitFor();
   expect(page.url()).toContain(sessionId);
   expect([await currentProfile(), await unreadKinds()]).toEqual(["default", []]);
+});
+
+test("without a window, the tray icon tells, and a click on its balloon opens the chat", async () => {
+  const program = await newProgram({ env: { STAND_IN_PLATFORM: "win32" } });
+  const [clicks, balloons] = [join(program.home, "clicks"), join(program.home, "balloons")];
+  writeFileSync(clicks, "");
+  program.lend("powershell", "tail -f --pid=$$ ~/clicks & cat > ~/balloons");
+  page = await program.start();
+  await host('closeAction.set("tray")');
+  const release = holdModel();
+  const { sessionId } = await askElsewhere("Plans", "A question");
+  const browser = page.context().browser()!;
+  const gone = new Promise((closed) => browser.once("disconnected", closed));
+  void (await browser.newBrowserCDPSession()).send("Browser.close").catch(() => {});
+  await gone;
+  await expect.poll(() => existsSync(balloons)).toBe(true);
+
+  release();
+  await expect.poll(() => readFileSync(balloons, "utf8")).toContain("The reply in Plans");
+  const folder = join(program.userData, "browser");
+  rmSync(join(folder, "DevToolsActivePort"), { force: true });
+  writeFileSync(clicks, "notice\n");
+  page = await drivePage(folder);
+  await expect.poll(() => page.url()).toContain(sessionId);
 });
 
 test("with rubbish in the file of notifications, records are still read", async () => {

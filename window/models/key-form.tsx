@@ -8,6 +8,8 @@ interface KeyFormProps {
   name: string;
   /** It may stay empty. */
   optional?: boolean;
+  /** False: where no key can be stored, the host keeps this one until the program ends. */
+  needsKeychain?: boolean;
   save: (key: string) => Promise<void>;
   /** Hears of it only while the form is shown. */
   onSaved: () => void;
@@ -16,10 +18,12 @@ interface KeyFormProps {
 }
 
 /** Takes a key. */
-export function KeyForm({ name, optional = false, save, onSaved, onClose }: KeyFormProps) {
+export function KeyForm(props: KeyFormProps) {
+  const { name, optional = false, needsKeychain = true, save, onSaved, onClose } = props;
   const { t } = useTranslation(["model", "common"]);
   const [typed, setTyped] = useState("");
-  const block = useKeyStorageBlock();
+  const storageBlock = useKeyStorageBlock();
+  const block = needsKeychain ? storageBlock : undefined;
   const { mutate, isPending } = useChange(save);
   const key = typed.trim();
   const isReady = !isPending && !block && (optional || key !== "");

@@ -7,6 +7,7 @@ import { removeEndpoint } from "./endpoint-changes.ts";
 import { EndpointModels } from "./endpoint-models.tsx";
 import { KeyForm } from "./key-form.tsx";
 import { deleteKey, saveKey, type ModelChoice } from "./model-changes.ts";
+import { RELAY_ID } from "./model-ids.ts";
 import { ModelRow } from "./model-row.tsx";
 
 interface ProviderCardProps {
@@ -77,6 +78,7 @@ export function ProviderCard(props: ProviderCardProps) {
           <KeyForm
             name={name}
             optional={isEndpoint}
+            needsKeychain={info.id !== RELAY_ID}
             save={(key) => saveKey(info, key)}
             onSaved={() => onToggle(true)}
             onClose={() => setIsKeyAsked(false)}

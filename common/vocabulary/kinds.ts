@@ -14,6 +14,7 @@ export type AssetClass = (typeof AssetClass)[number];
 export const KnowledgeKind = ["concept", "method", "claim", "framework"] as const;
 export type KnowledgeKind = (typeof KnowledgeKind)[number];
 
+/** @alias */
 export const FactualKind = KnowledgeKind;
 export type FactualKind = KnowledgeKind;
 

@@ -23,6 +23,7 @@ export const EXTRACTED_RELATIONS = [
   "contains",
   "related_to",
 ] as const;
+/** @alias */
 export const ExtractedRelation = EXTRACTED_RELATIONS;
 export type ExtractedRelation = (typeof EXTRACTED_RELATIONS)[number];
 

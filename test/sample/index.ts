@@ -9,8 +9,6 @@ import { sampleLibrary } from "./library.ts";
 import { sampleProgram } from "./program.ts";
 import { userOf } from "./user.ts";
 
-export { sampleModel } from "./model.ts";
-
 export type Sample = Awaited<ReturnType<typeof openSample>>;
 
 interface SampleOptions extends Omit<TestProgramOptions, "hasModel"> {

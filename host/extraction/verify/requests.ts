@@ -31,7 +31,7 @@ export type WindowInput = {
 };
 
 /** An asset or event by its local id, a relation by its index. */
-export type Target = { kind: "asset" | "edge" | "event" | "window"; id: string };
+type Target = { kind: "asset" | "edge" | "event" | "window"; id: string };
 
 /** A request, and what each of its questions is about. */
 export type Plan = { request: VerifyRequest; refs: Map<string, { target: Target; dim: string }> };

@@ -11,7 +11,7 @@ import { editMemory, MemoryEdit } from "./edit-memory.ts";
 import type { OpenLibrary } from "./open-library.ts";
 import { refusal } from "./refusals.ts";
 
-export type OutsideContext = MemoryToolContext & { external: ExternalCaller };
+type OutsideContext = MemoryToolContext & { external: ExternalCaller };
 
 export interface OutsideTool<Input = unknown> {
   name: string;

@@ -1,5 +1,5 @@
 /** The texts of an event that a search looks at; tool calls and their output are never searched. */
-export const SEARCHABLE_EVENT_TYPES = {
+const SEARCHABLE_EVENT_TYPES = {
   "run/started": "body ->> 'prompt' LIKE @text ESCAPE '\\'",
   "message/user": "body ->> 'text' LIKE @text ESCAPE '\\'",
   "message/assistant": "body ->> 'text' LIKE @text ESCAPE '\\'",

@@ -140,7 +140,7 @@ export class SqliteSessionStorage {
   /** Removes the next part of a deleted session's log; false when nothing was left of it. */
   removeEvents(sessionId: SessionId): boolean {
     const { changes } = this.#database
-      .prepareOnce(
+      .prepare(
         `DELETE FROM events WHERE session_id = @sessionId AND seq <
            (SELECT min(seq) FROM events WHERE session_id = @sessionId) + 1000`,
       )

@@ -190,7 +190,7 @@ function finishTool(transcript: Transcript, event: SessionEventOf<"tool/result">
 }
 
 /** Moves the tool row of a call into "awaiting_approval", or back out of it. */
-export function markToolAwaiting(
+function markToolAwaiting(
   transcript: Transcript,
   callId: CallId | undefined,
   awaiting: boolean,
@@ -203,7 +203,7 @@ export function markToolAwaiting(
 }
 
 /** Closes what a run left open: after its end nothing streams and no approval waits. */
-export function settleRun(transcript: Transcript, runId: RunId, reason: ApprovalVoided): void {
+function settleRun(transcript: Transcript, runId: RunId, reason: ApprovalVoided): void {
   for (const item of transcript.itemsOfRun(runId)) {
     if (
       item.kind === "tool" &&

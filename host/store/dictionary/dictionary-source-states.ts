@@ -42,7 +42,7 @@ export class DictionarySourceStates {
 
   #select(which = "", ...parameters: string[]): DictionarySourceState[] {
     return this.#db
-      .prepareOnce(`SELECT * FROM dictionary_source_states ${which} ORDER BY rowid`)
+      .prepare(`SELECT * FROM dictionary_source_states ${which} ORDER BY rowid`)
       .all(...parameters)
       .map((row) => ({
         sourceId: row.source_id as string,

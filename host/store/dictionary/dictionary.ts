@@ -127,7 +127,7 @@ export class SqliteDictionaryStore {
     const key = normalizeForMatch(text);
     // Of the others only the names are read: whole entries take several times as long.
     return this.#db
-      .prepareOnce<{ entry_id: string; term: string; aliases: string }>(
+      .prepare<{ entry_id: string; term: string; aliases: string }>(
         `SELECT entry_id, term, aliases FROM user_dictionary
          WHERE status = 'pending' AND entry_type = ? ${IN_ORDER}`,
       )

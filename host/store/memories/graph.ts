@@ -119,7 +119,7 @@ export class SqliteGraphStore {
   /** How many nodes of these classes there are; the count stops at `atMost`. */
   countNodes(assetClasses: readonly AssetClass[], atMost: number): number {
     return this.#db
-      .prepareOnce<{ count: number }>(
+      .prepare<{ count: number }>(
         `SELECT count(*) AS count FROM (SELECT 1 FROM graph_nodes WHERE asset_class IN ${LISTED} LIMIT ?)`,
       )
       .get(listText(assetClasses), atMost)!.count;
@@ -169,7 +169,7 @@ export class SqliteGraphStore {
   /** The nodes that may have been made from an event; the claims of each tell for sure. */
   nodeIdsFromEvent(eventId: string): string[] {
     return this.#db
-      .prepareOnce<{ node_id: string }>(
+      .prepare<{ node_id: string }>(
         `SELECT node_id FROM graph_nodes INDEXED BY graph_nodes_events_idx
          WHERE ${OF_EVENTS} AND instr(source_event_ids, @id)
          UNION ALL SELECT node_id FROM graph_nodes
@@ -198,7 +198,7 @@ export class SqliteGraphStore {
   /** Changes with every write that the drawn graph depends on, also those that raise no revision. */
   stamp(): string {
     return this.#db
-      .prepareOnce<{ stamp: string }>(
+      .prepare<{ stamp: string }>(
         `SELECT json_array(
            (SELECT value FROM meta WHERE key = 'memory_revision'),
            (SELECT group_concat(name) FROM tags),
@@ -285,7 +285,7 @@ export class SqliteGraphStore {
 
   #activeEnds(condition: string, ...parameters: SqlInput[]): EdgeEndsRecord[] {
     return this.#db
-      .prepareOnce<EdgeEndsRecord>(
+      .prepare<EdgeEndsRecord>(
         `SELECT edge_id AS edgeId, from_node_id AS fromNodeId, to_node_id AS toNodeId, relation, status,
            call_policy AS callPolicy
          FROM graph_edges WHERE status = 'active' AND ${condition}`,
@@ -349,7 +349,7 @@ export class SqliteGraphStore {
    */
   listEntityNames(limit: number, after?: Pick<KnownName, "name" | "nodeId">): KnownName[] {
     return this.#db
-      .prepareOnce<KnownNameRow>(
+      .prepare<KnownNameRow>(
         `SELECT ${KNOWN_NAME} FROM graph_nodes INDEXED BY graph_nodes_names_idx
          WHERE ${KNOWN_ENTITY} AND (name, node_id) > (?, ?) ORDER BY name, node_id LIMIT ?`,
       )

@@ -54,7 +54,7 @@ export class SqliteMemoryStore {
 
   titleOf(eventId: string): string | null {
     const row = this.#db
-      .prepareOnce<{ title: string }>("SELECT title FROM memory_events WHERE event_id = ?")
+      .prepare<{ title: string }>("SELECT title FROM memory_events WHERE event_id = ?")
       .get(eventId);
     return row?.title ?? null;
   }

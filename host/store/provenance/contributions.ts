@@ -228,7 +228,7 @@ export class SqliteContributionStore {
   /** The memories of a kind in whose contributions, of any status, a node is named. */
   memoryIdsReferringTo(memoryKind: MemoryKind, nodeId: string): string[] {
     return this.#db
-      .prepareOnce<{ memory_id: string }>(
+      .prepare<{ memory_id: string }>(
         `SELECT DISTINCT memory_id FROM contribution_references CROSS JOIN memory_contributions USING (contrib_id)
          WHERE referred_id = ? AND memory_kind = ?`,
       )

@@ -36,7 +36,7 @@ export class SqliteChunkStore {
   /** Changes when a record gains or loses a chunk; only the index is read. */
   stampOf(sourceId: string): string {
     return this.#db
-      .prepareOnce<{ stamp: string }>(
+      .prepare<{ stamp: string }>(
         `SELECT json_array(count(*), max(content_version), max(rowid)) AS stamp
          FROM source_chunks WHERE source_id = ?`,
       )
@@ -74,7 +74,7 @@ export class SqliteChunkStore {
   /** How many characters a content version has. */
   textLength(sourceId: string, contentVersion: number): number {
     const row = this.#db
-      .prepareOnce<{ length: number }>(
+      .prepare<{ length: number }>(
         `SELECT COALESCE(SUM(LENGTH(content)), 0) AS length FROM source_chunks
          WHERE source_id = ? AND content_version = ?`,
       )
@@ -85,7 +85,7 @@ export class SqliteChunkStore {
   /** The ids of the present chunks of several sources. */
   listIds(sourceIds: readonly string[]): string[] {
     return this.#db
-      .prepareOnce<{ chunk_id: string }>(
+      .prepare<{ chunk_id: string }>(
         `SELECT chunk_id FROM sources JOIN source_chunks USING (source_id, content_version)
          WHERE source_id IN ${LISTED}`,
       )
@@ -105,7 +105,7 @@ export class SqliteChunkStore {
 
   currentVersion(sourceId: string): number {
     const source = this.#db
-      .prepareOnce<{ content_version: number }>(
+      .prepare<{ content_version: number }>(
         "SELECT content_version FROM sources WHERE source_id = ?",
       )
       .get(sourceId);
@@ -133,7 +133,7 @@ export class SqliteChunkStore {
   ): number {
     return this.#db.transaction(() => {
       const chunkIds = this.#db
-        .prepareOnce<{ chunk_id: string }>(
+        .prepare<{ chunk_id: string }>(
           `SELECT chunk_id FROM source_chunks WHERE source_id = @sourceId
            AND (@contentVersion IS NULL OR content_version = @contentVersion)`,
         )
@@ -142,7 +142,7 @@ export class SqliteChunkStore {
       this.#fullText.remove(chunkIds);
       const kept = new Set(keptIds);
       return this.#db
-        .prepareOnce(`DELETE FROM source_chunks WHERE chunk_id IN ${LISTED}`)
+        .prepare(`DELETE FROM source_chunks WHERE chunk_id IN ${LISTED}`)
         .run(JSON.stringify(chunkIds.filter((id) => !kept.has(id)))).changes;
     });
   }
@@ -156,7 +156,7 @@ export class SqliteChunkStore {
   rewriteContent(chunkId: string, content: string): void {
     this.#db.transaction(() => {
       const chunk = this.#db
-        .prepareOnce<{ source_id: string | null }>(
+        .prepare<{ source_id: string | null }>(
           "UPDATE source_chunks SET content = ? WHERE chunk_id = ? RETURNING source_id",
         )
         .get(content, chunkId);

@@ -82,7 +82,7 @@ export class SqlitePlovikStore {
   /** The identity of a meeting stays the one of its first state. */
   put(state: PlovikMeetingState): void {
     this.#db
-      .prepareOnce(
+      .prepare(
         `INSERT INTO plovik_meetings (source_id, namespace, owner_id, meeting_id, state_json)
          VALUES (?, ?, ?, ?, ?)
          ON CONFLICT (source_id) DO UPDATE SET state_json = excluded.state_json`,
@@ -101,22 +101,20 @@ export class SqlitePlovikStore {
   /** Fails for a revision that is already there. */
   insertRevision(value: PlovikRevisionRecord): void {
     this.#db
-      .prepareOnce(
-        "INSERT INTO plovik_revisions (source_id, revision, value_json) VALUES (?, ?, ?)",
-      )
+      .prepare("INSERT INTO plovik_revisions (source_id, revision, value_json) VALUES (?, ?, ?)")
       .run(value.sourceId, value.revision, toJson(value));
   }
 
   #states(which: string, ...values: string[]): PlovikMeetingState[] {
     return this.#db
-      .prepareOnce<{ json: string }>(`SELECT state_json AS json FROM plovik_meetings ${which}`)
+      .prepare<{ json: string }>(`SELECT state_json AS json FROM plovik_meetings ${which}`)
       .all(...values)
       .map(({ json }) => JSON.parse(json) as PlovikMeetingState);
   }
 
   #revisions(which: string, ...values: string[]): PlovikRevisionRecord[] {
     return this.#db
-      .prepareOnce<{ json: string }>(`SELECT value_json AS json FROM plovik_revisions ${which}`)
+      .prepare<{ json: string }>(`SELECT value_json AS json FROM plovik_revisions ${which}`)
       .all(...values)
       .map(({ json }) => JSON.parse(json) as PlovikRevisionRecord);
   }

@@ -43,11 +43,11 @@ export class SqliteRunStore {
   }
 
   insertRun(run: RunRecord): void {
-    this.#db.prepareOnce(RUNS.insertSql).run(...RUNS.toParameters(run));
+    this.#db.prepare(RUNS.insertSql).run(...RUNS.toParameters(run));
   }
 
   getRun(runId: string): RunRecord | null {
-    const row = this.#db.prepareOnce("SELECT * FROM extraction_runs WHERE run_id = ?").get(runId);
+    const row = this.#db.prepare("SELECT * FROM extraction_runs WHERE run_id = ?").get(runId);
     return row && RUNS.toRecord(row);
   }
 
@@ -58,7 +58,7 @@ export class SqliteRunStore {
 
   listRunsBySource(sourceId: string): RunRecord[] {
     return this.#db
-      .prepareOnce("SELECT * FROM extraction_runs WHERE source_id = ? ORDER BY created_at, rowid")
+      .prepare("SELECT * FROM extraction_runs WHERE source_id = ? ORDER BY created_at, rowid")
       .all(sourceId)
       .map(RUNS.toRecord);
   }
@@ -66,7 +66,7 @@ export class SqliteRunStore {
   /** In the order of creation, also within one millisecond: later records see what earlier ones left. */
   listRunsByStatus(statuses: readonly RunStatus[]): RunRecord[] {
     return this.#db
-      .prepareOnce(
+      .prepare(
         `SELECT * FROM extraction_runs WHERE status IN (SELECT value FROM json_each(?))
          ORDER BY created_at, rowid`,
       )
@@ -76,7 +76,7 @@ export class SqliteRunStore {
 
   countByStatus(statuses: readonly RunStatus[]): number {
     return this.#db
-      .prepareOnce<{ total: number }>(
+      .prepare<{ total: number }>(
         `SELECT count(*) AS total FROM extraction_runs
          WHERE status IN (SELECT value FROM json_each(?))`,
       )
@@ -85,7 +85,7 @@ export class SqliteRunStore {
 
   latestRun(sourceId: string): RunRecord | null {
     const row = this.#db
-      .prepareOnce(
+      .prepare(
         `SELECT * FROM extraction_runs WHERE source_id = ?
          ORDER BY created_at DESC, rowid DESC LIMIT 1`,
       )
@@ -96,7 +96,7 @@ export class SqliteRunStore {
   /** The latest run of each source; a source without runs is left out. */
   latestRuns(sourceIds: readonly string[]): Map<string, RunRecord> {
     const runs = this.#db
-      .prepareOnce(
+      .prepare(
         `SELECT run.* FROM json_each(?) AS wanted JOIN extraction_runs AS run ON run.rowid = (
            SELECT rowid FROM extraction_runs WHERE source_id = wanted.value
            ORDER BY created_at DESC, rowid DESC LIMIT 1
@@ -109,7 +109,7 @@ export class SqliteRunStore {
 
   /** The sources of the whole library whose latest run is not done, or that have none. */
   unfinishedSourceIds(): Set<string> {
-    const rows = this.#db.prepareOnce<{ source_id: string }>(UNFINISHED).all();
+    const rows = this.#db.prepare<{ source_id: string }>(UNFINISHED).all();
     return new Set(rows.map((row) => row.source_id));
   }
 
@@ -120,7 +120,7 @@ export class SqliteRunStore {
       AND source_id NOT IN (SELECT value FROM json_each(@except))
       AND (NOT @withoutSensitive OR json_array_length(sensitive_flags) = 0)`;
     return this.#db
-      .prepareOnce<{ unfinished: number; partialTables: number }>(
+      .prepare<{ unfinished: number; partialTables: number }>(
         `SELECT
            (SELECT count(*) FROM (${UNFINISHED}) JOIN sources USING (source_id)
              WHERE ${inScope}) AS unfinished,
@@ -135,7 +135,7 @@ export class SqliteRunStore {
 
   upsertWindow(window: WindowRecord): void {
     this.#db
-      .prepareOnce(
+      .prepare(
         `${WINDOWS.insertSql} ON CONFLICT (run_id, idx) DO UPDATE SET
            chunk_ids_json = excluded.chunk_ids_json, status = excluded.status,
            staged_json = excluded.staged_json, error = excluded.error,
@@ -146,14 +146,14 @@ export class SqliteRunStore {
 
   getWindow(runId: string, idx: number): WindowRecord | null {
     const row = this.#db
-      .prepareOnce("SELECT * FROM extraction_windows WHERE run_id = ? AND idx = ?")
+      .prepare("SELECT * FROM extraction_windows WHERE run_id = ? AND idx = ?")
       .get(runId, idx);
     return row && WINDOWS.toRecord(row);
   }
 
   listWindows(runId: string): WindowRecord[] {
     return this.#db
-      .prepareOnce("SELECT * FROM extraction_windows WHERE run_id = ? ORDER BY idx")
+      .prepare("SELECT * FROM extraction_windows WHERE run_id = ? ORDER BY idx")
       .all(runId)
       .map(WINDOWS.toRecord);
   }
@@ -161,7 +161,7 @@ export class SqliteRunStore {
   /** How far each run is, without reading what its windows hold; a run without windows is left out. */
   countWindows(runIds: readonly string[]): Map<string, WindowCounts> {
     const rows = this.#db
-      .prepareOnce<WindowCounts & { run_id: string }>(
+      .prepare<WindowCounts & { run_id: string }>(
         `SELECT run_id, SUM(status IN ('staged', 'published')) AS done,
            SUM(status = 'published') AS published, SUM(status = 'failed') AS failed,
            COUNT(*) AS total
@@ -174,17 +174,17 @@ export class SqliteRunStore {
   /** Drops the windows from this index on: a shorter plan must leave none of the longer one behind. */
   deleteWindowsFrom(runId: string, idx: number): void {
     this.#db
-      .prepareOnce("DELETE FROM extraction_windows WHERE run_id = ? AND idx >= ?")
+      .prepare("DELETE FROM extraction_windows WHERE run_id = ? AND idx >= ?")
       .run(runId, idx);
   }
 
   insertVerification(verification: VerificationRecord): void {
-    this.#db.prepareOnce(VERIFICATIONS.insertSql).run(...VERIFICATIONS.toParameters(verification));
+    this.#db.prepare(VERIFICATIONS.insertSql).run(...VERIFICATIONS.toParameters(verification));
   }
 
   listVerifications(runId: string): VerificationRecord[] {
     return this.#db
-      .prepareOnce(
+      .prepare(
         `SELECT * FROM extraction_verifications WHERE run_id = ?
          ORDER BY window_idx, created_at, rowid`,
       )
@@ -199,7 +199,7 @@ export class SqliteRunStore {
     resultHash: string,
   ): VerificationRecord | null {
     const row = this.#db
-      .prepareOnce(
+      .prepare(
         `SELECT * FROM extraction_verifications
          WHERE run_id = ? AND window_idx = ? AND result_hash = ?
          ORDER BY created_at DESC, rowid DESC LIMIT 1`,
@@ -220,7 +220,7 @@ export class SqliteRunStore {
 
   listLocalIds(runId: string): LocalIdRecord[] {
     return this.#db
-      .prepareOnce("SELECT * FROM run_local_ids WHERE run_id = ?")
+      .prepare("SELECT * FROM run_local_ids WHERE run_id = ?")
       .all(runId)
       .map(LOCAL_IDS.toRecord);
   }
@@ -228,7 +228,7 @@ export class SqliteRunStore {
   /** Lets a replayed window of any run find the node that a merge kept. */
   repointNode(droppedNodeId: string, keptNodeId: string): void {
     this.#db
-      .prepareOnce(
+      .prepare(
         "UPDATE run_local_ids SET memory_id = ? WHERE memory_kind = 'node' AND memory_id = ?",
       )
       .run(keptNodeId, droppedNodeId);

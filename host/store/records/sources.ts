@@ -97,7 +97,7 @@ export class SqliteSourceStore {
   /** The sources with this text in a title or the file name, or with any word of it in their chunks. */
   matchSourceIds(text: string): Set<string> {
     const titled = this.#db
-      .prepareOnce<{ source_id: string }>(
+      .prepare<{ source_id: string }>(
         `SELECT source_id FROM sources WHERE user_title LIKE @part ESCAPE '\\'
          OR generated_title LIKE @part ESCAPE '\\' OR original_filename LIKE @part ESCAPE '\\'`,
       )
@@ -109,7 +109,7 @@ export class SqliteSourceStore {
 
   #withChunksMatching(expression: string): { source_id: string }[] {
     return this.#db
-      .prepareOnce<{ source_id: string }>(
+      .prepare<{ source_id: string }>(
         `SELECT DISTINCT source_id FROM source_chunks_fts CROSS JOIN fulltext_rows
          ON row_id = source_chunks_fts.rowid
          WHERE source_chunks_fts MATCH ? AND source_id IS NOT NULL`,
@@ -118,7 +118,7 @@ export class SqliteSourceStore {
   }
 
   insert(source: SourceRecord): void {
-    this.#db.prepareOnce(SOURCES.insertSql).run(...SOURCES.toParameters(source));
+    this.#db.prepare(SOURCES.insertSql).run(...SOURCES.toParameters(source));
   }
 
   /** Replaces the fields given; null clears one. `updatedAt` changes only when it is among them. */
@@ -170,7 +170,7 @@ export class SqliteSourceStore {
   /** For each of these file names that a source has, the id of the oldest such source. */
   idsByFilename(mediaType: MediaType, filenames: readonly string[]): Map<string, string> {
     const rows = this.#db
-      .prepareOnce<{ original_filename: string; source_id: string }>(
+      .prepare<{ original_filename: string; source_id: string }>(
         `SELECT original_filename, source_id FROM sources INDEXED BY sources_filename_idx
          WHERE original_filename IN (SELECT value FROM json_each(?)) AND media_type = ?
          ORDER BY created_at DESC`,
@@ -182,9 +182,7 @@ export class SqliteSourceStore {
   /** The sources saved from one conversation. */
   listIdsBySession(sessionId: string): string[] {
     return this.#db
-      .prepareOnce<{ source_id: string }>(
-        "SELECT source_id FROM sources WHERE origin_session_id = ?",
-      )
+      .prepare<{ source_id: string }>("SELECT source_id FROM sources WHERE origin_session_id = ?")
       .all(sessionId)
       .map((row) => row.source_id);
   }
@@ -200,13 +198,13 @@ export class SqliteSourceStore {
   }
 
   addCapture(capture: SourceCapture): void {
-    this.#db.prepareOnce(CAPTURES.insertSql).run(...CAPTURES.toParameters(capture));
+    this.#db.prepare(CAPTURES.insertSql).run(...CAPTURES.toParameters(capture));
   }
 
   /** Newest first. */
   listCaptures(sourceId: string): SourceCapture[] {
     return this.#db
-      .prepareOnce("SELECT * FROM source_captures WHERE source_id = ? ORDER BY captured_at DESC")
+      .prepare("SELECT * FROM source_captures WHERE source_id = ? ORDER BY captured_at DESC")
       .all(sourceId)
       .map(CAPTURES.toRecord);
   }
@@ -223,6 +221,6 @@ export class SqliteSourceStore {
 
   #count(rest: string, ...parameters: SqlInput[]): number {
     const sql = `SELECT count(*) AS total FROM sources ${rest}`;
-    return this.#db.prepareOnce<{ total: number }>(sql).get(...parameters)!.total;
+    return this.#db.prepare<{ total: number }>(sql).get(...parameters)!.total;
   }
 }

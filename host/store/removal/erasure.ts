@@ -110,7 +110,7 @@ export function* eraseDeleted(db: SqlDatabase): Generator<number | void> {
     });
     if (rows.length === 0 && requests.length === 0) return;
     yield* inSteps(db, rows, ({ row, kind }) => {
-      db.prepareOnce(`DELETE FROM ${fullTextTables[kind].table} WHERE rowid = ?`).run(row);
+      db.prepare(`DELETE FROM ${fullTextTables[kind].table} WHERE rowid = ?`).run(row);
       forget.run(row);
     });
     // Rows also go when nodes are merged or a text is cut anew; their words are no secret.

@@ -112,7 +112,7 @@ export class SqliteRetrievalIndexStore {
   /** Those of the memories that have no vectors at all, or a claim without any. */
   withoutVectors(kind: RetrievalKind, memoryIds: readonly string[], modelRevision: string) {
     return this.#db
-      .prepareOnce<{ id: string }>(
+      .prepare<{ id: string }>(
         `SELECT value AS id FROM json_each(@memoryIds)
          WHERE NOT EXISTS (
            SELECT 1 FROM retrieval_embeddings
@@ -185,7 +185,7 @@ export class SqliteRetrievalIndexStore {
   /** Whether there is any vector of this model revision. */
   isFilled(modelRevision: string): boolean {
     const found = this.#db
-      .prepareOnce("SELECT 1 FROM retrieval_embeddings WHERE model_revision = ? LIMIT 1")
+      .prepare("SELECT 1 FROM retrieval_embeddings WHERE model_revision = ? LIMIT 1")
       .get(modelRevision);
     return found !== null;
   }

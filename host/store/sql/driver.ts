@@ -27,7 +27,6 @@ export interface SqlStatement<Row = SqlRow> {
 export interface SqlDatabase {
   /** A statement is compiled only when its text is new to the connection. */
   prepare<Row = SqlRow>(sql: string): SqlStatement<Row>;
-  prepareOnce<Row = SqlRow>(sql: string): SqlStatement<Row>;
   exec(sql: string): void;
   /** Runs `work` in a transaction. A nested call joins the outer one, which alone commits or rolls back. */
   transaction<T>(work: () => Synchronous<T>): T;
@@ -63,10 +62,6 @@ class Connection implements SqlDatabase {
     if (sql.startsWith("PRAGMA")) return new Statement<Row>(this.#database, sql);
     if (this.#prepared.size >= MOST_KEPT) this.#prepared.clear();
     return this.#prepared.getOrInsertComputed(sql, () => new Statement(this.#database, sql));
-  }
-
-  prepareOnce<Row>(sql: string): SqlStatement<Row> {
-    return this.prepare(sql);
   }
 
   exec(sql: string): void {

@@ -78,7 +78,7 @@ export function recordTable<R extends object, Input extends Partial<R> = R>(
   const set = (db: SqlDatabase, id: SqlInput, given: readonly Column[], record: object) => {
     if (given.length === 0) return;
     const changes = given.map(({ column }) => `${column} = ?`).join(", ");
-    db.prepareOnce(`UPDATE ${table} SET ${changes} WHERE ${columnOf(key)} = ?`).run(
+    db.prepare(`UPDATE ${table} SET ${changes} WHERE ${columnOf(key)} = ?`).run(
       ...given.map((column) => parameterOf(column, record)),
       id,
     );
@@ -91,7 +91,7 @@ export function recordTable<R extends object, Input extends Partial<R> = R>(
     },
     write(db, record, keep) {
       const id = (record as Partial<R>)[key] as string;
-      const stored = db.prepareOnce(`SELECT * FROM ${table} WHERE ${columnOf(key)} = ?`).get(id);
+      const stored = db.prepare(`SELECT * FROM ${table} WHERE ${columnOf(key)} = ?`).get(id);
       const changed = columns.filter(
         (each) =>
           !stored ||
@@ -99,14 +99,14 @@ export function recordTable<R extends object, Input extends Partial<R> = R>(
             !keep.includes(each.field as keyof R)),
       );
       if (stored) set(db, id, changed, record);
-      else db.prepareOnce(insertSql).run(...this.toParameters(record));
+      else db.prepare(insertSql).run(...this.toParameters(record));
       return new Set(changed.map(({ field }) => field as keyof R));
     },
     toParameters: (record) => columns.map((column) => parameterOf(column, record)),
     toRecord: (row) => recordOf(columns.map(({ column }) => row[column]!)),
     select: (db, rest, ...parameters) =>
       db
-        .prepareOnce(`SELECT ${names} FROM ${table} ${rest}`)
+        .prepare(`SELECT ${names} FROM ${table} ${rest}`)
         .values(...parameters)
         .map(recordOf),
   };

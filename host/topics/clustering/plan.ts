@@ -7,7 +7,7 @@ import type { SemanticGroup } from "./groups.ts";
 import { byMemberKey, memberKey } from "../member-refs.ts";
 
 /** An automatic topic that has enough members left to go on. */
-export type OldTopic = {
+type OldTopic = {
   nodeId: string;
   state: TopicState;
   /** Of all members, readable or not. */
@@ -46,7 +46,7 @@ export type TierPlan = {
 };
 
 /** The share of members that two lists have in common, measured against the longer one. */
-export function overlap(a: readonly string[], b: readonly string[]): number {
+function overlap(a: readonly string[], b: readonly string[]): number {
   const inB = new Set(b);
   return a.filter((key) => inB.has(key)).length / Math.max(a.length, b.length, 1);
 }

@@ -52,7 +52,7 @@ export function evidenceOf(...nodes: Participant[]): Set<string> {
 }
 
 /** Whether the user has said that one of the nodes does not support or contradict the other. */
-export function referenceRemoved(store: SqliteStoreImpl, pair: NodePair): boolean {
+function referenceRemoved(store: SqliteStoreImpl, pair: NodePair): boolean {
   const { fromNodeId: a, toNodeId: b } = pair;
   const directions = [
     { fromNodeId: a, toNodeId: b },

@@ -36,7 +36,7 @@ type DerivedEdge<Relation> = {
 };
 
 /** Joins two topics whose members cite each other. */
-export type AggregateEdge = DerivedEdge<"related_to"> & { count: number; memberEdgeIds: string[] };
+type AggregateEdge = DerivedEdge<"related_to"> & { count: number; memberEdgeIds: string[] };
 
 export type HierarchyView = {
   /** Those of tier 1 first, then by id. */

@@ -8,7 +8,7 @@ import { TOLD_IN_CHINESE } from "./told-chinese.ts";
 import { TOLD_IN_ENGLISH } from "./told-english.ts";
 
 export { pictureOf } from "./pictures.ts";
-export { daysBack, type LifeRecord, type Reading } from "./record.ts";
+export { daysBack, type LifeRecord } from "./record.ts";
 
 const RECORDS = [
   ...TOLD_IN_ENGLISH,

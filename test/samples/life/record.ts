@@ -1,7 +1,7 @@
 import type { Asset, Event, Relation, Word } from "./answers.ts";
 
 /** What a good model answers when it reads the record. */
-export interface Reading {
+interface Reading {
   /** Asked for where the record has no name of its own. */
   title?: string;
   summary: string;

@@ -12,7 +12,7 @@ import {
 import { clamp } from "#window/canvas";
 
 /** How many periods are shown at a time. */
-export const WINDOW_SIZE = 5;
+const WINDOW_SIZE = 5;
 
 export interface Axis {
   gran: Granularity;
@@ -71,7 +71,7 @@ export const shifted = ({ start, sel }: TimelineWindow, steps: number, axis: Axi
   sel,
 });
 
-export const centredOn = (period: number, axis: Axis) => windowWith(period, 2, axis);
+const centredOn = (period: number, axis: Axis) => windowWith(period, 2, axis);
 
 /** The window around the nearest of the `filled` periods beyond its edge, else at that end of the axis. */
 export function leapt(

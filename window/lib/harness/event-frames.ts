@@ -39,7 +39,7 @@ export class SseParser {
 }
 
 /** Null for a frame that says nothing, such as a comment that keeps the connection open. */
-export function parseFrame(raw: string): Frame | null {
+function parseFrame(raw: string): Frame | null {
   const frame: Frame = { id: null, event: null, data: "" };
   let hasData = false;
   for (const line of raw.split("\n")) {

@@ -1,4 +1,4 @@
 export { HarnessClient, type HarnessClientOptions } from "./client.ts";
 export { HarnessRpcError } from "./errors.ts";
 export type { FollowOptions } from "./follow.ts";
-export { reduce, SnapshotStore } from "./snapshot-store.ts";
+export { SnapshotStore } from "./snapshot-store.ts";

@@ -25,7 +25,7 @@ export class SnapshotStore {
 }
 
 /** The snapshot after one event: the same value when the event is old or changes nothing. */
-export function reduce(snapshot: Snapshot | null, event: UiEvent): Snapshot | null {
+function reduce(snapshot: Snapshot | null, event: UiEvent): Snapshot | null {
   if (event.type === "snapshot") return event.snapshot;
   if (!snapshot || event.revision < snapshot.revision) return snapshot;
   const { revision } = event;

@@ -31,7 +31,7 @@ export function highlightQuote(range: Range): () => void {
 }
 
 /** The nearest ancestor that really scrolls, else the document's own scrolling element. */
-export function scrollParent(element: Element | null): Element {
+function scrollParent(element: Element | null): Element {
   for (let at = element; at; at = at.parentElement) {
     const { overflowY } = getComputedStyle(at);
     const mayScroll = overflowY === "auto" || overflowY === "scroll";
@@ -52,7 +52,7 @@ export function centeredScrollTop(
 }
 
 /** Centres the quoted lines themselves; the element around them may be many screens high. */
-export function scrollRangeIntoView(range: Range): void {
+function scrollRangeIntoView(range: Range): void {
   const container = scrollParent(range.startContainer.parentElement);
   const { scrollTop, scrollHeight, clientHeight } = container;
   const top = container === document.scrollingElement ? 0 : container.getBoundingClientRect().top;

@@ -6,7 +6,7 @@ export interface TextPage {
 }
 
 /** A stretch of one chunk; `offset` is where it begins in the chunk's text. */
-export interface TextRun {
+interface TextRun {
   chunkId: string;
   offset: number;
   text: string;

@@ -2,7 +2,7 @@ import type { ModelCatalog, ModelEntry, ThinkingOption } from "#harness";
 import { i18n, type ModelPreference } from "#window/lib";
 
 /** A model's name without the vendor that some catalogues put in front. */
-export function modelChipName({
+function modelChipName({
   label,
   description: vendor,
 }: Pick<ModelEntry, "label" | "description">): string {

@@ -4,7 +4,7 @@ import { hasResult, listIn, resultOf, textIn, type Fields } from "#window/chats"
 import type { WebLinks } from "#window/markdown";
 import type { EvidenceRef } from "../evidence/turn-evidence.ts";
 
-export interface MemorySource {
+interface MemorySource {
   kind: "memory";
   id: string;
   ref: EvidenceRef;

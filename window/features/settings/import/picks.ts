@@ -1,6 +1,6 @@
 import type { CliSessionItem, CliSessionKind } from "#api";
 
-export type PickedSession = CliSessionItem & { kind: CliSessionKind };
+type PickedSession = CliSessionItem & { kind: CliSessionKind };
 
 /** The ticked sessions of both agents by their paths, in the order of ticking. */
 export type Picks = ReadonlyMap<string, PickedSession>;

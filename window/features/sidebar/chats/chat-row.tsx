@@ -42,7 +42,7 @@ async function rename({ sessionId, title }: SessionListItem): Promise<void> {
   await refreshSessionLists();
 }
 
-export const ChatRow = memo(function ChatRow({
+const ChatRow = memo(function ChatRow({
   chat,
   isSelected,
   onSelect,

@@ -2,7 +2,7 @@ import type { SessionListItem } from "#harness";
 import { basenameOf, type GroupPreferences } from "#window/lib";
 
 /** The key of the group of all chats whose folder the program manages. It always stands last. */
-export const MANAGED_GROUP = "__managed__";
+const MANAGED_GROUP = "__managed__";
 
 /** The chats of one working folder. */
 export interface SessionGroup {

@@ -222,3 +222,14 @@ describe("a file that is not as it was saved", () => {
     expect(existsSync(join(desk.outside, "stages", "out"))).toBe(false);
   });
 });
+
+test("a name in a restored library is never run as SQL", () => {
+  using desk = backupDesk();
+  addRecord(desk, "first");
+  const planted = join(desk.outside, "planted.db");
+  const db = openDb(join(desk.data, "kestrilon.db"));
+  db.exec(`CREATE TABLE "tags; ATTACH '${planted}' AS x; CREATE TABLE x.y (z)" (a)`);
+  db.close();
+  inLibrary(desk, ({ admin }) => admin.wipeMemory());
+  expect(existsSync(planted)).toBe(false);
+});

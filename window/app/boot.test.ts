@@ -44,3 +44,13 @@ test("a state that cannot be read ends the start at once, with no screen drawn",
   await vi.runAllTimersAsync();
   expect([mount.textContent.trim(), getLocale()]).toEqual(["Kestrilon", "zh"]);
 });
+
+test("a window that loads during a backup says so, and asks again until it is over", async () => {
+  vi.useRealTimers();
+  getDesktopState
+    .mockRejectedValueOnce(new Error("backup_busy"))
+    .mockRejectedValue(new Error("asked again"));
+  const mount = document.createElement("div");
+  await expect(boot(mount)).rejects.toThrow("asked again");
+  expect(mount.textContent).toBe("A backup or restore is in progress. Try again shortly.");
+});

@@ -30,10 +30,13 @@ const standing = page.evaluate<number>(`new Promise((done) => {
   });
   observer.observe(document.body, { childList: true, subtree: true });
 })`);
-await page.getByRole("tab", { name: "Relations" }).click();
+const watched = await watchPage(page);
+await watched("Opening", async () => {
+  await page.getByRole("tab", { name: "Relations" }).click();
+  await standing;
+});
 console.log(`The map stands ${(await standing).toFixed(0)} ms after the answer (at most 200)`);
 
-const watched = await watchPage(page);
 await watched("At rest", () => wait(1000));
 await watched("Zooming", async () => {
   await page.mouse.move(700, 400);

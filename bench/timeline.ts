@@ -36,10 +36,14 @@ for (const zoom of ["Year", "Month", "Week", "Day"]) {
   const answer = page.waitForResponse(`**/buckets?zoom=${zoom.toLowerCase()}&per=1&*`);
   const start = performance.now();
   await (zoom === "Year" ? page.getByRole("tab", { name: "Memory" }) : button(zoom)).click();
-  const { responseBodySize } = await (await answer).request().sizes();
-  await page.waitForFunction(`document.querySelector("canvas[data-selected]:not(.opacity-30)")`);
+  const request = (await answer).request();
+  const { responseBodySize } = await request.sizes();
+  const ofHost = request.timing().responseStart.toFixed(0);
+  await page.locator("canvas[data-selected]:not(.opacity-30)").waitFor();
   const megabytes = (responseBodySize / 2 ** 20).toFixed(1);
-  console.log(`${zoom}: its points stand after ${since(start)} (at most 1000), ${megabytes} MB`);
+  console.log(
+    `${zoom}: its points stand after ${since(start)} (at most 1000); the host took ${ofHost} ms for ${megabytes} MB`,
+  );
   await wait(1000);
 }
 const { buckets } = (await ask(routes.timeline.buckets, { query: { zoom: "year", per: 1 } })).body;

@@ -9,6 +9,8 @@ const QUIET_MS = 250;
 /** Some screens never stop asking. */
 const LONGEST_WAIT_MS = 8000;
 
+const SKELETON = ".animate-sweep";
+
 const THIS_COMPUTER = /^(data:|blob:|https?:\/\/(127\.0\.0\.1|[\w.]*localhost)[:/])/;
 
 /** The words with which keys begin: the namespaces, and the groups of texts in them. */
@@ -69,7 +71,10 @@ export function watch(page: Page) {
     async rest(): Promise<void> {
       const start = (lastRequestAt = performance.now());
       const isBusy = () => open.size > 0 || performance.now() - lastRequestAt < QUIET_MS;
-      while (isBusy() && performance.now() - start < LONGEST_WAIT_MS) await wait(25);
+      // A busy machine may be slow to ask, so a placeholder on the screen counts as waiting too.
+      const isLoading = () => page.locator(SKELETON).first().isVisible();
+      while ((isBusy() || (await isLoading())) && performance.now() - start < LONGEST_WAIT_MS)
+        await wait(25);
       await page.evaluate(
         "new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))",
       );

@@ -70,12 +70,12 @@ const WINDOW_OF_RECORD =
   /^(第 \d+\/\d+ 部分(抽取失败|未通过语义验证(\([^)]*\)|（[^）]*）)?)[:：]|Part \d+\/\d+ (failed: |failed verification \([^)]*\): ))/;
 
 /** Why a record was not read, on one short line; empty when nothing is known. */
-export function processingErrorSummary(stored: string | null | undefined): string {
+export function processingErrorSummary(stored: string | null | undefined, longest = 30): string {
   const cause = (stored ?? "")
     .replace(WINDOW_OF_RECORD, "")
     .replace(/^extract generateObject failed:\s*/i, "")
     .trim();
   if (!cause) return "";
   const [line = ""] = errorText(cause).split(/[\n{]/, 1);
-  return shorten(line.trim(), 30, "…");
+  return shorten(line.trim(), longest, "…");
 }

@@ -95,6 +95,7 @@ export function formatPreciseDuration(ms: number | null | undefined): string {
     .join(" ");
 }
 
+/** A text's length; the host counts characters in every language. */
 export function formatWordCount(count: number | null | undefined): string {
   if (!count || count < 0) return "";
   if (count < 1000) return i18n.t("ui:format.words", { count });

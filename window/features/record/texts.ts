@@ -10,6 +10,9 @@ import {
 import { dotted, sizeAndFormat, sourceKindLabel, type DeleteRecordMode } from "#window/records";
 import { toast } from "#window/ui";
 
+/** Characters of a failure's reason on the record's page, where the line may wrap. */
+const LONGEST_REASON = 160;
+
 const t = i18n.getFixedT(null, "record");
 
 /** Kind, size and format, and time of upload. */
@@ -40,7 +43,9 @@ export function statusLine(record: Progress): string {
     case "waiting":
       return t(`record.${extractStatus}`);
     case "failed": {
-      const reason = (lastError && processingErrorSummary(lastError)) || t("record.unknownReason");
+      const reason =
+        (lastError && processingErrorSummary(lastError, LONGEST_REASON)) ||
+        t("record.unknownReason");
       return dotted(t("record.failed", { reason }), partial, t("record.recoverable"));
     }
     case "cancelled":

@@ -75,7 +75,7 @@ function SaveForm(props: {
       )}
       <Option label={t("encrypt")} checked={encrypted} onChange={setEncrypted} />
       {encrypted && (
-        <div className="grid grid-cols-2 gap-2">
+        <div className="grid gap-2">
           {(["password", "again"] as const).map((field) => (
             <Input
               key={field}

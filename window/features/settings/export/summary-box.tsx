@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { BackupSummary } from "#api";
+import { formatDateTime } from "#window/lib";
 import { Button } from "#window/ui";
 
 const ISSUES_AT_ONCE = 50;
@@ -14,8 +15,7 @@ export function SummaryBox({ summary }: { summary: BackupSummary }) {
     <div className="space-y-1 rounded-card border border-ink/14 px-3.5 py-2.5 text-[12px] leading-5">
       <p>{t("counts", { ...counts, profiles: profiles.length })}</p>
       <p className="text-hint">
-        {t("files", { files, mb: (bytes / 1024 / 1024).toFixed(1) })} ·{" "}
-        {new Date(createdAt).toLocaleString()}
+        {t("files", { files, mb: (bytes / 1024 / 1024).toFixed(1) })} · {formatDateTime(createdAt)}
       </p>
       {issues.length > 0 && (
         <div className="space-y-1 text-error">

@@ -13,7 +13,7 @@ test.for<[Partial<notices.ProcessingFinishedNotice>, object[]]>([
     {},
     [
       {
-        body: "Tea has finished processing (1 items).",
+        body: "“Tea” has finished processing (1 in all).",
         target: { type: "source", sourceId: "Tea" },
       },
     ],
@@ -28,7 +28,7 @@ test.for<[Partial<notices.ProcessingFinishedNotice>, object[]]>([
       },
     ],
   ],
-  [{ failed: 1, waiting: 1 }, [{ body: "Tea is waiting for you to configure a model." }]],
+  [{ failed: 1, waiting: 1 }, [{ body: "“Tea” is waiting for you to configure a model." }]],
   [{ sources: [] }, []],
   [{ libraryId: "another" }, []],
 ])("a job that ends with %j", ([outcome, expected]) => {

@@ -15,7 +15,7 @@ export function formatNotification(
     return { title, body: shorten(body, PREVIEW_LENGTH) };
   }
   const fallback = target.type === "conversation" ? "fallbackConversation" : "fallbackSubject";
-  const subject = data.subject || t(`notifications.${fallback}`);
+  const subject = t(`notifications.${data.subject ? "namedSubject" : fallback}`, { ...data });
   const reason = t(`notifications.reasons.${data.reason === "no_model" ? "no_model" : "other"}`);
   return {
     title: t(`notifications.events.${kind}.title`),

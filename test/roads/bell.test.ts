@@ -81,7 +81,7 @@ test("what ends elsewhere alerts once; what ends on the screen does not", async 
   await page.getByRole("textbox").press("Enter");
   await page.getByRole("main").getByText("An answer.").waitFor();
   const done = await askElsewhere("Secret plans", "Another question");
-  await page.getByText("The reply in Secret plans is complete.").waitFor();
+  await page.getByText("The reply in “Secret plans” is complete.").waitFor();
   await askElsewhere("Notes", "Write it down");
   await page.getByText("An action needs your approval").waitFor();
   expect(await unreadKinds()).toEqual(["approval_needed", "conversation_done"]);
@@ -136,7 +136,7 @@ test("the system's notification leads back into its profile, unless a task runs"
   await bell(1).waitFor();
   const { sessionId } = await askElsewhere("Second", "A question");
   await bell(2).waitFor();
-  expect(await page.evaluate("shown[1].body")).toContain("The reply in Second is complete.");
+  expect(await page.evaluate("shown[1].body")).toContain("The reply in “Second” is complete.");
 
   await expect.poll(() => host('profiles.create("Work")').catch(() => null)).not.toBeNull();
   await bell(0).waitFor();

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { REMEMBER } from "../sample/chatting.ts";
-import { sampleModel } from "../sample/index.ts";
+import { sampleModel } from "../sample/model.ts";
 import { StandInVendor } from "../stand-in-vendor.ts";
 import { dropText, TestProgram } from "../start.ts";
 

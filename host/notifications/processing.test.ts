@@ -23,7 +23,7 @@ test.for<[Partial<notices.ProcessingFinishedNotice>, object[]]>([
     [
       {
         kind: "processing_failed",
-        body: expect.stringMatching(/^These materials has 1 /),
+        body: expect.stringMatching(/^Your material has unfinished items \(1\)/),
         target: { type: "records" },
       },
     ],

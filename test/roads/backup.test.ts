@@ -92,4 +92,4 @@ test("two libraries go into one file with a password, and come back on a compute
   const restored = clientOf(await there.evaluate<ServerInfo>("kestrilon.getServerInfo()"));
   const idsOf = (items: typeof records) => items.map(({ sourceId }) => sourceId);
   expect(idsOf((await restored.ask(sourceRoutes.list)).body.items)).toEqual(idsOf(records));
-}, 240_000);
+});

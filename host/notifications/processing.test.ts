@@ -19,7 +19,7 @@ test.for<[Partial<notices.ProcessingFinishedNotice>, object[]]>([
     ],
   ],
   [
-    { total: 2, failed: 1, sources: sourcesOf("", "Tea") },
+    { total: 2, failed: 1, sources: sourcesOf("Kiln", "Tea") },
     [
       {
         kind: "processing_failed",

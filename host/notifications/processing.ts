@@ -52,11 +52,13 @@ export function observeProcessing(
       if (libraryId !== memory.store.libraryId || !sources[0]) return;
       const reason = sources.find(({ waitReason }) => waitReason)?.waitReason ?? "no_model";
       const ended = failed > 0 ? "processing_failed" : "processing_done";
+      // Several records go unnamed: the first one may have neither the failure nor the questions.
+      const subject = sources.length === 1 ? sources[0].title : "";
       tell({
         key: `job:${profileId}:${jobId}`,
         kind: waiting > 0 ? "processing_waiting" : ended,
         sourceIds: sources.map(({ sourceId }) => sourceId),
-        data: { subject: sources[0].title, total, failed, ...(waiting > 0 && { reason }) },
+        data: { subject, total, failed, ...(waiting > 0 && { reason }) },
       });
     }),
 

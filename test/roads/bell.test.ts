@@ -170,7 +170,7 @@ test("without a window, the tray icon tells, and a click on its balloon opens th
   await expect.poll(() => existsSync(balloons)).toBe(true);
 
   release();
-  await expect.poll(() => readFileSync(balloons, "utf8")).toContain("The reply in Plans");
+  await expect.poll(() => readFileSync(balloons, "utf8")).toContain("The reply in “Plans”");
   const folder = join(program.userData, "browser");
   rmSync(join(folder, "DevToolsActivePort"), { force: true });
   writeFileSync(clicks, "notice\n");

@@ -3,7 +3,7 @@ import type { Point } from "#window/canvas";
 import { classes } from "#window/ui";
 import { CIRCLE_SCALE } from "./camera.ts";
 import { ENTITY_COLOR } from "./colors.tsx";
-import { LABEL_DROP } from "./labels.ts";
+import type { Label } from "./labels.ts";
 import type { Focus, RelationPoint } from "./places.ts";
 
 /** The least radius within which an entity can be clicked, in pixels. */
@@ -42,7 +42,7 @@ export function RelationLine({ from, to }: { from: RelationPoint; to: RelationPo
 interface EntityMarkProps {
   point: RelationPoint;
   focus: Focus;
-  label: string | undefined;
+  label: Label | undefined;
   onSelect: (id?: string) => void;
 }
 
@@ -73,14 +73,16 @@ export function EntityMark({ point, focus, label, onSelect }: EntityMarkProps) {
       />
       {label && (
         <text
-          y={r + LABEL_DROP}
+          x={label.dx}
+          y={label.dy}
+          textAnchor={label.anchor}
           className={classes(
             isSelected
               ? "fill-current text-[12px] font-semibold"
               : "fill-ink text-[11px] font-medium",
           )}
         >
-          {label}
+          {label.text}
         </text>
       )}
     </g>

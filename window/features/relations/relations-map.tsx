@@ -45,7 +45,7 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
       w: RING_LABEL_WIDTH,
     });
   // The user's own disc is as high as two labels.
-  const selfBoxes = [-4, 12].map((down) => ({ x: self.x, y: self.y + down, w: 24 }));
+  const selfBoxes = [-4, 12].map((down) => ({ x: self.x, y: self.y + down, w: 42 }));
   const labels = active ? relationLabels(drawn, focus, [...bandLabels, ...selfBoxes]) : undefined;
   const selected = active ? drawn.find(({ id }) => id === focus.selected) : undefined;
 

@@ -115,11 +115,16 @@ test("a label needs room, unless it is the selected entity's", () => {
     at("ring", 500, 0),
   ];
   const rings = [{ x: 500, y: 20, w: 62 }];
-  expect([...relationLabels(points, NOBODY, rings).values()]).toEqual([
-    "first",
-    `${"𠮷".repeat(11)}…`,
+  expect([...relationLabels(points, NOBODY, rings).values()]).toMatchObject([
+    { text: "first", anchor: "middle" },
+    { text: "beside", anchor: "start" },
+    { text: "above" },
+    { text: `${"𠮷".repeat(11)}…`, anchor: "middle" },
+    { text: "ring", anchor: "start" },
   ]);
-  expect(relationLabels(points, { ...NOBODY, selected: "ring" }, rings).has("ring")).toBe(true);
+  const walls = [-14, 4, 20].map((y) => ({ x: 500, y, w: 200 }));
+  expect(relationLabels(points, NOBODY, walls).has("ring")).toBe(false);
+  expect(relationLabels(points, { ...NOBODY, selected: "ring" }, walls).has("ring")).toBe(true);
   const row = Array.from({ length: 30 }, (_, index) => at(`p${index}`, 100 * index, 0));
   expect(relationLabels(row, NOBODY).size).toBe(18);
 });

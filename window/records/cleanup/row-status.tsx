@@ -22,7 +22,7 @@ function DoneStatus({ status }: { status: NonNullable<CardRow["status"]> }) {
         content={extractView && t("ingest.extractView", { count: extractView.rows })}
         side="left"
       >
-        <span className="flex items-center gap-2">
+        <span className="flex flex-wrap items-center justify-end gap-x-2 leading-3.5">
           {found.map(([key, kind, dim]) => (
             <span key={key} className="flex items-center gap-1">
               <KindDot kind={kind} dim={dim} size={5} />

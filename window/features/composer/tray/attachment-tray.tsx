@@ -83,7 +83,7 @@ export function AttachmentTray({ tray }: { tray: AttachmentTrayState }) {
             {t(label)}
           </Button>
         ))}
-        <span className="ml-1 min-w-0 flex-1 truncate" title={hint}>
+        <span className="ml-1 line-clamp-2 min-w-0 flex-1 leading-tight" title={hint}>
           {hint}
         </span>
         <span className="shrink-0 tabular-nums">

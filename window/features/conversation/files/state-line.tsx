@@ -82,7 +82,7 @@ export function StateLine({ name, state: { phase, text }, sourceIds, onSave }: S
   const { t } = useTranslation("agent");
   return (
     <>
-      <span className={`min-w-0 truncate ${tones[phase] ?? ""}`} title={text}>
+      <span className={`line-clamp-2 min-w-0 ${tones[phase] ?? ""}`} title={text}>
         {text}
       </span>
       {phase === "none" && onSave && (

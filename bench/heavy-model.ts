@@ -63,12 +63,13 @@ function heavyModel(): Uint8Array {
     return names;
   }
 
-  const zero = weight("int8", [], () => 0);
   const scale = weight("float", [], () => 0.001);
   const ones = weight("float", [WIDTH], () => 1);
   /** A product with 8-bit weights, as the real model calculates it. */
   function multiply(input: string, from: number, to: number): string {
     const matrix = weight("int8", [from, to], () => random.below(200) - 100);
+    // Each matrix has its own: the native runtime rewrites them, and fails on a shared one.
+    const zero = weight("int8", [to], () => 0);
     const [small, factor, shift] = apply("DynamicQuantizeLinear", [input], 3);
     const [product] = apply("MatMulInteger", [small!, matrix, shift!, zero]);
     const [float] = apply("Cast", [product!], 1, { to: 1 });

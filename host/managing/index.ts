@@ -14,6 +14,13 @@ export {
   type AttitudeInput,
   type AttitudeResult,
 } from "./judgements/attitude.ts";
+export {
+  FLOW_PRESENTATION,
+  markMemoryMaterial,
+  memoryPresentations,
+  USAGE_PREFIX,
+  type Presentation,
+} from "./judgements/presentation.ts";
 export { setVerification } from "./judgements/verification.ts";
 export {
   managementContext,

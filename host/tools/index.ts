@@ -1,9 +1,4 @@
 export { recordMemoryAnswer, type MemoryAnswerNotice } from "./answers/memory-answer.ts";
-export {
-  FLOW_PRESENTATION,
-  memoryPresentations,
-  type Presentation,
-} from "./answers/presentation.ts";
 export { assertToolAllowed, callMemoryTool, READ_ONLY_SCOPES } from "./call-memory-tool.ts";
 export type { ExternalCaller, MemoryToolContext } from "./context.ts";
 export { ToolDeniedError } from "./denied.ts";

@@ -1,6 +1,6 @@
 import type { TimelineItem } from "#api";
+import { FLOW_PRESENTATION, type Presentation } from "#managing";
 import type { MemoryEventRecord } from "#store";
-import { FLOW_PRESENTATION, type Presentation } from "#tools";
 import type { NodeNames } from "./node-names.ts";
 
 /** An event as every view of the timeline shows it. */

@@ -1,7 +1,7 @@
+import { USAGE_PREFIX } from "#managing";
 import { withMemoryTx, withWriteOrigin } from "#memory";
 import { nowIso, type SqliteStoreImpl } from "#store";
 import { completeDiscoveryAnswer, discardDiscoveryAnswer, recordAttention } from "#topics";
-import { USAGE_PREFIX } from "./presentation.ts";
 
 /** An agent's run has ended; what it answered, and what it had read for that. */
 export type MemoryAnswerNotice = {

@@ -1,5 +1,6 @@
 import { assertNever } from "#harness";
 import {
+  markMemoryMaterial,
   applyUserOperation,
   confirmAttribution,
   confirmEventSubject,
@@ -12,7 +13,6 @@ import {
 import type { MemoryManagementAction } from "#memory-tools";
 import type { SqliteStoreImpl } from "#store";
 import { governReferenceEdge, removeDiscovery, setEntityFamily } from "#topics";
-import { markMemoryMaterial } from "../answers/presentation.ts";
 import type { MemoryToolContext } from "../context.ts";
 import { implement } from "../implementation.ts";
 import { deletePreviewed, previewDeletion } from "./deletion.ts";

@@ -1,6 +1,6 @@
 import type { BoundTimelineItem, IntervalItem, TimelineItem } from "#api";
+import { memoryPresentations } from "#managing";
 import type { MemoryEventRecord, SqliteStoreImpl } from "#store";
-import { memoryPresentations } from "#tools";
 import { memoryAnchors, nameResolver } from "../node-names.ts";
 import { toTimelineItem } from "../timeline-item.ts";
 

@@ -1,7 +1,7 @@
 import { withMemoryTx, type MemoryTxResult } from "#memory";
-import { managementContext, type ManagementInput } from "#managing";
 import type { SqliteStoreImpl } from "#store";
 import { isObject } from "#text";
+import { managementContext, type ManagementInput } from "../management.ts";
 
 /** Why an event stands out: an answer cited it, a memory was made from it, or the user marked it. */
 type ValueSignal = "cited" | "linked" | "marked" | "used";

@@ -198,7 +198,9 @@ test("a memory is opened from elsewhere, hidden from chats, restored, and outliv
     .getByRole("dialog")
     .getByRole("button", { name: /^Delete/ })
     .click();
-  await expect.poll(async () => (await detail()).evidence[0]?.sourceDeleted).toBe(true);
+  // The window leaves the deleted record by itself, which must not overtake the next address.
+  await expect.poll(() => page.url()).not.toContain("source=");
+  expect((await detail()).evidence[0]?.sourceDeleted).toBe(true);
   await sample.show({ view: "memory", event: eventId });
   await button("Forget").waitFor();
   expect(await button("Open original file").count()).toBe(0);

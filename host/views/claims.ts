@@ -33,6 +33,11 @@ export function claimsAndEvidence(
   };
 }
 
+/** Whether the record tells its speakers apart, so that one decision can stand for all that one says. */
+export function canApplyToSource({ sourceId, assertion }: ContributionRecord): boolean {
+  return sourceId !== null && canApplyAttributionToSource(assertion);
+}
+
 /** Corrections and merged restatements show in the claims that they belong to. */
 function speaksForItself({ assertion: { attributes = {} } }: ContributionRecord): boolean {
   const restatement = attributes.restatement as { state?: unknown } | null | undefined;
@@ -65,7 +70,7 @@ function toClaimItem(
     attributionBasis: holder.attributionBasis ?? "unknown",
     opinionState: opinionStateOf(holder),
     stance: holder.stance ?? "quoted",
-    canApplyToSource: sourceId !== null && canApplyAttributionToSource(assertion),
+    canApplyToSource: canApplyToSource(contribution),
     evidenceLevel: assertion.evidenceLevel ?? "ambiguous",
     description: statementOf(assertion),
     evidenceIds: assertion.evidenceIds,

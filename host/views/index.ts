@@ -1,4 +1,4 @@
-export { claimsAndEvidence, type ClaimsAndEvidence } from "./claims.ts";
+export { canApplyToSource, claimsAndEvidence, type ClaimsAndEvidence } from "./claims.ts";
 export { namedImpact } from "./deletion-impact.ts";
 export {
   confirmedWords,
@@ -17,6 +17,6 @@ export { recordProgress } from "./record-progress.ts";
 export { displayTitle } from "./record-title.ts";
 export { runItem } from "./run-item.ts";
 export { toTimelineItem } from "./timeline-item.ts";
-export { canApplyToSource, openQuestion, type OpenQuestion } from "./graph/reviews.ts";
+export { openQuestion, type OpenQuestion } from "./graph/reviews.ts";
 export { visibleNode } from "./graph/shown.ts";
 export { graphThread, recordsThread, timelineThread } from "./threads.ts";

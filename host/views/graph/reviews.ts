@@ -1,9 +1,8 @@
 import type { DiscoveryItem, GraphReview } from "#api";
-import { canApplyAttributionToSource } from "#publishing";
 import type { ContributionRecord, MemoryEventRecord, NodeRecord, SqliteStoreImpl } from "#store";
 import { listDiscoveries } from "#topics";
 import { opinionStateOf } from "#vocabulary";
-import { claimsAndEvidence } from "../claims.ts";
+import { canApplyToSource, claimsAndEvidence } from "../claims.ts";
 import { liveContributions } from "./associations.ts";
 import { content, newestFirst, shown } from "./shown.ts";
 
@@ -43,11 +42,6 @@ export function openQuestion(store: SqliteStoreImpl, reviewId: string): OpenQues
   const nodeId = type === "attribution" && store.contributions.get(id)?.memoryId;
   const node = nodeId ? store.graph.getNode(nodeId) : null;
   return unheldViews(store, node ? [node] : []).find(({ claim }) => claim.contribId === id);
-}
-
-/** Whether the record tells its speakers apart, so that one decision can stand for all that one says. */
-export function canApplyToSource({ sourceId, assertion }: ContributionRecord): boolean {
-  return sourceId !== null && canApplyAttributionToSource(assertion);
 }
 
 function unheldViews(store: SqliteStoreImpl, nodes: NodeRecord[]) {

@@ -13,6 +13,7 @@ import {
   sampleSource,
 } from "#test/samples/records";
 import { SeededRandom } from "./random.ts";
+import { Words } from "./words.ts";
 
 const CHUNKS_PER_SOURCE = 100;
 const CHUNKS_PER_TRANSACTION = 1000;
@@ -97,7 +98,7 @@ export function makeChunks(library: GeneratedLibrary, sourceId: string, count: n
       sourceId,
       ordinal,
       anchor: { key: `para:${ordinal}`, unit: "paragraph", path: [] },
-      content: words.text(60 + random.below(120)),
+      content: `${words.person()}，${words.text(60 + random.below(120))}`,
     }),
   );
 }
@@ -112,12 +113,14 @@ function addNode(
   const { random, words, nodeIds } = library;
   const nodeId = random.id("node");
   const isEntity = random.next() < 0.3;
+  // A person is a new entity in every record: the closest people's names stand thousands of times.
+  const isPerson = isEntity && random.next() < 0.5;
+  const otherKind = isEntity ? random.pick(["org", "project", "concept"] as const) : "claim";
   const node = sampleNode({
     nodeId,
     assetClass: isEntity ? "entity" : "knowledge",
-    kind: isEntity ? random.pick(["person", "org", "project", "concept"]) : "claim",
-    // A person is a new entity in every record: some names stand thousands of times.
-    name: isEntity && random.next() < 0.5 ? words.chinese(1) : words.text(isEntity ? 2 : 10),
+    kind: isPerson ? "person" : otherKind,
+    name: isPerson ? words.person() : words.text(isEntity ? 2 : 10),
     description: words.text(20),
     createdAt: at,
     updatedAt: at,
@@ -221,48 +224,6 @@ function support(
     reason: "generated",
     createdAt,
   });
-}
-
-/** Chinese and English words, some of them far more common than others. */
-export class Words {
-  readonly #random: SeededRandom;
-  readonly #chinese: string[];
-  readonly #english: string[];
-
-  constructor(random: SeededRandom) {
-    this.#random = random;
-    const characters = Array.from({ length: 1500 }, (_, i) =>
-      String.fromCodePoint(0x4e00 + i * 13),
-    );
-    const syllables =
-      "ba be bi do du fa ge ka ki la le lo ma me mi na ne no pa po ra re ri sa so ta te ti vo zu".split(
-        " ",
-      );
-    const word = (parts: string[], length: number) =>
-      Array.from({ length }, () => random.pick(parts)).join("");
-    this.#chinese = Array.from({ length: 20_000 }, () => word(characters, 2));
-    this.#english = Array.from({ length: 20_000 }, () => word(syllables, 2 + random.below(3)));
-  }
-
-  /** A text of so many words: sentences of Chinese with English words between them. */
-  text(words: number): string {
-    const parts: string[] = [];
-    for (let i = 0; i < words; i++) {
-      const english = this.#random.next() < 0.2;
-      parts.push(english ? ` ${this.english()} ` : this.#random.pickCommon(this.#chinese));
-      if (i % 12 === 11) parts.push("。");
-    }
-    return parts.join("").trim();
-  }
-
-  /** So many Chinese words in a row. */
-  chinese(words: number): string {
-    return Array.from({ length: words }, () => this.#random.pickCommon(this.#chinese)).join("");
-  }
-
-  english(): string {
-    return this.#random.pickCommon(this.#english);
-  }
 }
 
 /** The records of a library are an hour apart. */

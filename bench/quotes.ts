@@ -1,7 +1,7 @@
 // Finds the quotes of one extraction window: node bench/quotes.ts
 import { quoteLocator } from "#memory";
-import { Words } from "./generate-library.ts";
 import { SeededRandom } from "./random.ts";
+import { Words } from "./words.ts";
 
 const random = new SeededRandom(7);
 const words = new Words(random);

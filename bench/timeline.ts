@@ -4,10 +4,10 @@ import { routes } from "#api";
 import { sampleProgram } from "#test/sample/program";
 import { userOf } from "#test/sample/user";
 import { addLifeEvent, fillLibrary } from "#test/samples/stages";
-import { Words } from "./generate-library.ts";
 import { dragRight, framesInASecond } from "./stage-moves.ts";
 import { watchPage } from "./page-work.ts";
 import { SeededRandom } from "./random.ts";
+import { Words } from "./words.ts";
 
 const count = Number(process.argv[2] ?? 50_000);
 const random = new SeededRandom(1);

@@ -1,4 +1,5 @@
-// `npm run check`: format, then lint, types and import order in one run. Arguments choose folders.
+// `npm run check`: format, then lint, types and import order in one run, then code and
+// packages that nothing uses. Arguments choose folders, and leave out that last search.
 import { run } from "./setup.mjs";
 
 const paths = process.argv.slice(2);
@@ -8,4 +9,5 @@ const format = await run(
   ...(paths.length ? paths : ["."]),
 );
 const lint = await run("node_modules/oxlint/bin/oxlint", ...paths);
-process.exitCode = format || lint;
+const unused = paths.length ? 0 : await run("node_modules/knip/bin/knip.js", "--no-progress");
+process.exitCode = format || lint || unused;

@@ -1,4 +1,5 @@
 export { canonicalJson } from "./canonical-json.ts";
+export { compareTexts } from "./compare-texts.ts";
 export { decodeText } from "./decode-text.ts";
 export { fieldsOf, isObject, listOf, parseObject, textOf } from "./json-object.ts";
 export { messageOf } from "./message-of.ts";

@@ -1,4 +1,4 @@
-import { isOpinionKind } from "./kinds.ts";
+import { isContent, isOpinionKind } from "./kinds.ts";
 
 /** Who asserts a content. Who generated the record is the contribution's origin, not this. */
 export const AssertedBy = [
@@ -48,7 +48,7 @@ const isKnown = (value: string | null | undefined) => Boolean(value) && value !=
 
 /** Whose opinion an assertion is, or null when it is no opinion. */
 export function opinionStateOf(item: Attributed): OpinionState | null {
-  if (item.assetClass !== "knowledge" && item.assetClass !== "cognition") return null;
+  if (!isContent(item)) return null;
   if (!isOpinionKind(item.kind ?? "")) return null;
   if (!isKnown(item.attributionBasis) || !isKnown(item.assertedBy)) return "unassigned";
   return item.assertedBy === "user" ? "self" : "other";

@@ -20,6 +20,7 @@ export { parseCalendarDate, calendarTime } from "./dates.ts";
 export {
   ExtractedAssetClass,
   AssetClass,
+  isContent,
   KnowledgeKind,
   FactualKind,
   CognitionKind,

@@ -108,3 +108,8 @@ export function nodeKindLabel(assetClass: string, kind: string): NodeKindLabel {
   if (assetClass === "cognition" || assetClass === "entity") return assetClass;
   return "structure";
 }
+
+/** Whether a node states something, as knowledge and opinions do; entities and topics don't. */
+export function isContent(node: { assetClass?: string | null | undefined } | null): boolean {
+  return node?.assetClass === "knowledge" || node?.assetClass === "cognition";
+}

@@ -1,4 +1,5 @@
 import type { DictionaryDecision } from "#model-results";
+import { candidateKey } from "#publishing";
 import {
   nowIso,
   type DictionaryCandidate,
@@ -8,7 +9,7 @@ import {
 } from "#store";
 import { normalizeName } from "#text";
 import { EntityKind, type DictionaryReferentKind } from "#vocabulary";
-import { candidateKey, mergeCandidates, type TermGroup } from "./term-groups.ts";
+import { mergeCandidates, type TermGroup } from "./term-groups.ts";
 
 const CANDIDATES_KEPT = 3;
 

@@ -1,3 +1,4 @@
+import { candidateKey } from "#publishing";
 import type { DictionaryCandidate, DictionaryEntry } from "#store";
 import { normalizeName } from "#text";
 import type { DictionaryEntryType } from "#vocabulary";
@@ -26,11 +27,6 @@ export function groupByTerm(entries: readonly DictionaryEntry[]): TermGroup[] {
     const { term, entryType } = rows[0]!;
     return { key, term, entryType, rows };
   });
-}
-
-/** Two candidates with one key offer the same meaning. */
-export function candidateKey({ nodeId, label }: DictionaryCandidate): string {
-  return nodeId ?? `t:${normalizeName(label)}`;
 }
 
 /** What all entries offer, each meaning once; an entry's own target counts as one. */

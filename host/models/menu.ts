@@ -1,3 +1,4 @@
+import { compareTexts } from "#text";
 import type { Model } from "./client.ts";
 import type { CatalogModel, VendorModel } from "./model-lists.ts";
 
@@ -63,8 +64,6 @@ export function listedMenu(baseline: readonly Model[], listed: readonly VendorMo
 }
 
 const released = ({ release_date }: CatalogModel): string => release_date ?? "";
-
-const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);
 
 /** A description for a model that the client doesn't know, after the vendor's first known one. */
 function synthesizeModel(

@@ -34,3 +34,4 @@ export {
   type StagedQuote,
   type StagedWindow,
 } from "./staging/staged-window.ts";
+export { candidateKey } from "./publication/dictionary.ts";

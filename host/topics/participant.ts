@@ -29,11 +29,6 @@ export type Participant = Pick<
   fingerprint: string;
 };
 
-/** Whether a node states something, as knowledge and opinions do; entities and topics don't. */
-export function isContent(node: Pick<NodeRecord, "assetClass"> | null): boolean {
-  return node?.assetClass === "knowledge" || node?.assetClass === "cognition";
-}
-
 /** The node as the reader sees it; null when it may not. */
 export function participantOf(context: HitContext, node: NodeRecord): Participant | null {
   const admission = buildNodeHit(context, node);

@@ -6,10 +6,10 @@ import {
   type SqliteStoreImpl,
 } from "#store";
 import { shorten } from "#text";
-import { opinionStateOf, type Scope } from "#vocabulary";
+import { isContent, opinionStateOf, type Scope } from "#vocabulary";
 import { hash } from "./hash.ts";
 import { idsOf } from "./member-refs.ts";
-import { isContent, participantOf, type Participant } from "./participant.ts";
+import { participantOf, type Participant } from "./participant.ts";
 import { gateContext } from "./read-context.ts";
 
 /** What a topic consists of: facts, opinions by their holder, and the user's own events. */

@@ -44,7 +44,6 @@ export {
 export { useOutputCount } from "./outputs/use-output-count.ts";
 export {
   hasResult,
-  listIn,
   oncePerItem,
   resultOf,
   textIn,

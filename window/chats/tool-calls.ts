@@ -7,8 +7,6 @@ export type Fields = Record<string, unknown>;
 export const textIn = (value: unknown): string | undefined =>
   typeof value === "string" && value.trim() ? value : undefined;
 
-export const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-
 // Coding agents put the server's name before its tools' names, each in its own way.
 const SERVER = /^(?:mcp__kestrilon__|kestrilon\/)/;
 export const toolBaseName = (name: string): string => name.replace(SERVER, "");

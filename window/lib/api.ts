@@ -45,6 +45,9 @@ export class ApiError extends Error {
   }
 }
 
+export const isNotFound = (error: unknown): boolean =>
+  error instanceof ApiError && error.status === 404;
+
 interface AnyOptions {
   params?: Record<string, string>;
   query?: object;

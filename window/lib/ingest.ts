@@ -8,7 +8,7 @@ import {
   type SourceExtractStatus,
   type UploadResponse,
 } from "#api";
-import { api, apiForm, ApiError } from "./api.ts";
+import { isNotFound, api, apiForm } from "./api.ts";
 import { pause } from "./pause.ts";
 
 /** Hands files over to be read through; nothing is kept before the commit. */
@@ -61,7 +61,7 @@ export async function waitForIngest(
     try {
       progress = await api(routes.ingest.ingestProgress, { params: { jobId }, signal });
     } catch (error) {
-      if (error instanceof ApiError && error.status === 404) return null;
+      if (isNotFound(error)) return null;
       throw error;
     }
     if (progress.stage === "done" || progress.stage === "failed") return progress;

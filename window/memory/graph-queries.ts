@@ -1,6 +1,6 @@
 import { queryOptions, useQueries, useQuery } from "@tanstack/react-query";
 import { routes, type GraphClusterResponse, type GraphView } from "#api";
-import { api, ApiError, queryKeys } from "#window/lib";
+import { isNotFound, api, queryKeys } from "#window/lib";
 
 /** The most nodes that the overview shows. */
 const BUDGET = 500;
@@ -30,8 +30,6 @@ export const graphOverviewQuery = (view: GraphView = "knowledge") =>
 export const useGraphOverview = (view: GraphView = "knowledge", active = true) =>
   useQuery({ ...graphOverviewQuery(view), refetchInterval: active && POLL_MS });
 
-const isGone = (error: unknown) => error instanceof ApiError && error.status === 404;
-
 interface ClusterResult {
   data: GraphClusterResponse | undefined;
   error: unknown;
@@ -42,10 +40,10 @@ interface ClusterResult {
 /** Made once, so that the query cache hands out the same list until an answer changes. */
 const clusterStates = (results: ClusterResult[]) =>
   results.map(({ data, error, isPending, isFetching }) => ({
-    data: isGone(error) ? undefined : data,
+    data: isNotFound(error) ? undefined : data,
     isPending,
     /** The cluster's root no longer exists, and is not being asked for again. */
-    isGone: isGone(error) && !isFetching,
+    isGone: isNotFound(error) && !isFetching,
   }));
 
 /** All members of each of these clusters, in the order of the ids. */
@@ -66,7 +64,7 @@ export function useClusterQueries(
           }),
         staleTime: FRESH_MS,
         refetchInterval: active && POLL_MS,
-        retry: (failures, error) => !isGone(error) && failures < 1,
+        retry: (failures, error) => !isNotFound(error) && failures < 1,
       }),
     ),
     combine: clusterStates,

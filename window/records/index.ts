@@ -3,7 +3,6 @@ export { useRetryAll } from "./cleanup/use-retry-all.ts";
 export { askDeleteRecord, type DeleteRecordMode } from "./detail/delete-record.tsx";
 export {
   inFlight,
-  isNotFound,
   useDeleteSource,
   useRetrySource,
   useSourceDetail,

@@ -4,6 +4,7 @@ import type { SourceDetail } from "#api";
 import type { Attachment, TranscriptItem } from "#harness";
 import type { WorkingFolder } from "#window/chats";
 import {
+  isNotFound,
   absolutePath,
   basenameOf,
   harness,
@@ -11,7 +12,7 @@ import {
   sourceFileUrl,
   type FileRef,
 } from "#window/lib";
-import { isNotFound, useSourceDetail } from "#window/records";
+import { useSourceDetail } from "#window/records";
 import { fileFamilyOf, type FileFamily } from "#window/ui";
 import { viewerForFile, viewerForSource, type ViewerKind } from "./viewer-kind.ts";
 

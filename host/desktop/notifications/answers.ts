@@ -1,8 +1,6 @@
 import type { BridgeAnswers, NotificationChannel, NotificationContext } from "#api";
-import { isObject, shorten } from "#text";
+import { isObject, fieldsOf, shorten } from "#text";
 import type { Notifications } from "./notifications.ts";
-
-const fieldsOf = (value: unknown) => (isObject(value) ? value : {});
 
 function channelOf(value: unknown = "system"): NotificationChannel {
   if (value === "system" || value === "announcements") return value;

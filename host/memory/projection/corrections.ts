@@ -1,6 +1,7 @@
 import type { Assertion, ContributionRecord } from "#store";
+import { compareTexts } from "#text";
 import { isOpinionKind, type AssertedBy } from "#vocabulary";
-import { compareSequence, compareTexts } from "./order.ts";
+import { compareSequence } from "./order.ts";
 
 /** What the user said about whose assertion another contribution is. */
 type AttributionCorrection = {

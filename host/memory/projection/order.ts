@@ -1,4 +1,5 @@
 import type { ContributionRecord } from "#store";
+import { compareTexts } from "#text";
 
 type Ordered = Pick<ContributionRecord, "createdAt" | "contribId" | "assertion">;
 
@@ -6,10 +7,6 @@ type Ordered = Pick<ContributionRecord, "createdAt" | "contribId" | "assertion">
 function sequenceOf({ assertion }: Ordered): number {
   const sequence = assertion.attributes?.seq;
   return typeof sequence === "number" ? sequence : 0;
-}
-
-export function compareTexts(a: string, b: string): number {
-  return a < b ? -1 : Number(a > b);
 }
 
 /** Contributions made at one instant, by their number. */

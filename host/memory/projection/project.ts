@@ -1,4 +1,5 @@
 import type { ContributionRecord, EvidenceRecord } from "#store";
+import { compareTexts } from "#text";
 import type { CandidateReason, LifecycleStatus } from "#vocabulary";
 import { assistantRecallable } from "./assistant-recallable.ts";
 import { isGraphInference } from "./audits.ts";
@@ -10,7 +11,7 @@ import {
 } from "./claims.ts";
 import { correctedContributions } from "./corrections.ts";
 import { joinedDescription, mergedAttributes, representativeFields, unionOf } from "./fields.ts";
-import { compareSequence, compareTexts } from "./order.ts";
+import { compareSequence } from "./order.ts";
 import type { ProjectedClaim, ProjectedFields, Projection, ProjectionInput } from "./projection.ts";
 
 /** Set by what supersedes or disputes a memory; no contribution brings it back. */

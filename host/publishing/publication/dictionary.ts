@@ -94,9 +94,9 @@ function candidatesOf(
       nodeId: entity?.nodeId ?? null,
       reason: reason.trim(),
     };
-    const key = keyOf(candidate);
+    const key = candidateKey(candidate);
     if (!candidate.label || candidates.has(key)) continue;
-    const known = stored?.candidates.find((each) => keyOf(each) === key);
+    const known = stored?.candidates.find((each) => candidateKey(each) === key);
     // Without sources of its own, a candidate belongs to the record in which the word was met.
     const sources = known ? (known.sourceIds ?? [stored?.confirmedFrom]) : [];
     const sourceIds = union(sources, [window.run.run.sourceId]).filter((id) => id != null);
@@ -121,6 +121,7 @@ function meaningOf(
   return isMisled ? null : { entity, label, reason };
 }
 
-function keyOf({ nodeId, label }: DictionaryCandidate): string {
+/** Tells the meanings of a word apart: by their node, or else by their text. */
+export function candidateKey({ nodeId, label }: DictionaryCandidate): string {
   return nodeId ?? `t:${normalizeName(label)}`;
 }

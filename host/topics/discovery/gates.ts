@@ -2,9 +2,10 @@ import type { HitContext } from "#access";
 import type { DiscoveryItem } from "#api";
 import { DEFAULT_SCOPE } from "#memory";
 import type { SqliteStoreImpl } from "#store";
+import { isContent } from "#vocabulary";
 import { decisionOn } from "../governance/govern-reference.ts";
 import { CITING } from "../hierarchy/citation.ts";
-import { isContent, participantOf, type Participant } from "../participant.ts";
+import { participantOf, type Participant } from "../participant.ts";
 import { digestOf, REJECTED, type DiscoveryInput, type NodePair } from "./records.ts";
 
 /** How sure an agent must be at least. */

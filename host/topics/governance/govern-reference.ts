@@ -10,10 +10,9 @@ import {
   type ReferenceDecision,
 } from "#memory";
 import { newId, type EdgeRecord, type OperationSnapshot, type SqliteStoreImpl } from "#store";
-import { isOneOf, type CallPolicy } from "#vocabulary";
+import { isContent, isOneOf, type CallPolicy } from "#vocabulary";
 import { decisionSnapshot, insertConfirmedContribution } from "../growth-write.ts";
 import { CITING, isDiscovered, linkPhaseOf } from "../hierarchy/citation.ts";
-import { isContent } from "../participant.ts";
 
 const OPERATIONS = ["remove", "flip", "restore"] as const;
 

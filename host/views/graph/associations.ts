@@ -1,7 +1,8 @@
 import type { NodeDetail, TimelineDetail } from "#api";
 import { correctedContributions } from "#memory";
 import type { Assertion, SqliteStoreImpl } from "#store";
-import { content, newestFirst, shown } from "./shown.ts";
+import { isContent } from "#vocabulary";
+import { newestFirst, shown } from "./shown.ts";
 
 type Associations = Pick<NodeDetail, "relatedEntities" | "relatedEvents">;
 
@@ -48,7 +49,7 @@ export function derivedAssets(
   const nodeIds = store.graph.nodeIdsFromEvent(eventId);
   const liveOf = liveContributions(store, nodeIds);
   return newestFirst(store.graph.getNodes(nodeIds).values())
-    .filter((node) => shown(node) && content(node))
+    .filter((node) => shown(node) && isContent(node))
     .filter(({ nodeId }) =>
       liveOf(nodeId).some((c) => c.assertion.sourceEventIds?.includes(eventId)),
     )

@@ -1,4 +1,5 @@
 import type { GraphEdge, GraphNode } from "#api";
+import { compareTexts } from "#text";
 
 export type LaidNode = Pick<GraphNode, "nodeId" | "assetClass" | "contactCount" | "cluster">;
 export type LaidEdge = Pick<GraphEdge, "fromNodeId" | "toNodeId" | "relation" | "family">;
@@ -60,7 +61,7 @@ class Growth {
         children.getOrInsert(fromNodeId, []).push(toNodeId);
       }
     }
-    for (const ids of children.values()) ids.sort(byId);
+    for (const ids of children.values()) ids.sort(compareTexts);
     const hasParent = new Set([...children.values()].flat());
     this.#spread(this.#plant(this.#topicIds().filter((id) => !hasParent.has(id))), children);
   }
@@ -69,13 +70,15 @@ class Growth {
     const topicOf = this.#memberships();
     const connected = [...this.#neighbors.keys()].toSorted(
       (a, b) =>
-        this.#degree(b) - this.#degree(a) || this.#contact(b) - this.#contact(a) || byId(a, b),
+        this.#degree(b) - this.#degree(a) ||
+        this.#contact(b) - this.#contact(a) ||
+        compareTexts(a, b),
     );
     const leading = connected
       .filter((id) => this.#nodes.get(id)!.assetClass === "entity" && !topicOf.has(id))
       .slice(0, Math.max(1, maxRoots));
     const queue = this.#plant([...leading, ...this.#topicIds()]);
-    for (const id of [...topicOf.keys()].toSorted(byId)) {
+    for (const id of [...topicOf.keys()].toSorted(compareTexts)) {
       this.places.set(id, { clusterId: topicOf.get(id)!, depth: 1 });
       queue.push(id);
     }
@@ -95,7 +98,7 @@ class Growth {
           a.depth - b.depth ||
           this.#contact(b.id) - this.#contact(a.id) ||
           this.#degree(b.id) - this.#degree(a.id) ||
-          byId(a.id, b.id),
+          compareTexts(a.id, b.id),
       );
     const members: Clusters["members"] = new Map();
     for (const { id, clusterId } of ranked) members.getOrInsert(clusterId, []).push(id);
@@ -134,7 +137,7 @@ class Growth {
   }
 
   #topicIds(): string[] {
-    return [...this.#nodes.keys()].filter((id) => this.#isTopic(id)).toSorted(byId);
+    return [...this.#nodes.keys()].filter((id) => this.#isTopic(id)).toSorted(compareTexts);
   }
 
   #isTopic(id: string): boolean {
@@ -148,10 +151,6 @@ class Growth {
   #contact(id: string): number {
     return this.#nodes.get(id)!.contactCount;
   }
-}
-
-export function byId(a: string, b: string): number {
-  return a < b ? -1 : Number(a > b);
 }
 
 /**

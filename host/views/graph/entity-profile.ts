@@ -1,13 +1,13 @@
 import type { EntityProfile } from "#api";
 import type { MemoryEventRecord, NodeRecord, SqliteStoreImpl } from "#store";
-import { calendarTime, isMyCognition } from "#vocabulary";
+import { isContent, calendarTime, isMyCognition } from "#vocabulary";
 import { toGraphNode } from "../graph-items.ts";
 import { memoryAnchors } from "../node-names.ts";
 import { timelineItems } from "../timeline/items.ts";
 import { entityRoles, liveContributions } from "./associations.ts";
 import type { LaidView } from "./laid-view.ts";
 import { nodeDetail } from "./node-detail.ts";
-import { content, newestFirst, shown } from "./shown.ts";
+import { newestFirst, shown } from "./shown.ts";
 
 /** What is known of a person or a thing, what the user thinks of it, and what happened with it. */
 export function entityProfile(
@@ -34,7 +34,7 @@ function saidOf(store: SqliteStoreImpl, entity: NodeRecord) {
   const liveOf = liveContributions(store, nodeIds);
   for (const node of newestFirst(store.graph.getNodes(nodeIds).values())) {
     const claims = liveOf(node.nodeId).map(({ assertion }) => assertion);
-    if (!shown(node) || !content(node) || !entityRoles(claims).has(entity.nodeId)) continue;
+    if (!shown(node) || !isContent(node) || !entityRoles(claims).has(entity.nodeId)) continue;
     said[claims.some(isMyCognition) ? "cognitions" : "knowledge"].push(toGraphNode(node, [], null));
   }
   return said;

@@ -2,11 +2,11 @@ import { buildEventHit, getTopicMembers } from "#access";
 import type { ClaimItem, NodeDetail } from "#api";
 import { attitudeKey, type AttitudeResult } from "#managing";
 import type { NodeRecord, SqliteStoreImpl } from "#store";
+import { compareTexts } from "#text";
 import { gateContext, participantOf } from "#topics";
 import { claimsAndEvidence } from "../claims.ts";
 import { toGraphNode } from "../graph-items.ts";
 import { nodeAssociations } from "./associations.ts";
-import { byId } from "./clusters.ts";
 import type { LaidView } from "./laid-view.ts";
 import { shown } from "./shown.ts";
 import { linkInference } from "./view.ts";
@@ -85,9 +85,9 @@ function evolutionOf(store: SqliteStoreImpl, firstId: string): ClaimItem[] {
   return steps
     .toSorted(
       (a, b) =>
-        byId(a.claim.createdAt, b.claim.createdAt) ||
+        compareTexts(a.claim.createdAt, b.claim.createdAt) ||
         b.position - a.position ||
-        byId(a.claim.contribId, b.claim.contribId),
+        compareTexts(a.claim.contribId, b.claim.contribId),
     )
     .map(({ claim }) => claim);
 }

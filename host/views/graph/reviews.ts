@@ -1,10 +1,10 @@
 import type { DiscoveryItem, GraphReview } from "#api";
 import type { ContributionRecord, MemoryEventRecord, NodeRecord, SqliteStoreImpl } from "#store";
 import { listDiscoveries } from "#topics";
-import { opinionStateOf } from "#vocabulary";
+import { isContent, opinionStateOf } from "#vocabulary";
 import { canApplyToSource, claimsAndEvidence } from "../claims.ts";
 import { liveContributions } from "./associations.ts";
-import { content, newestFirst, shown } from "./shown.ts";
+import { newestFirst, shown } from "./shown.ts";
 
 /** What waits for the user's word, before it is put into the words of a review. */
 export type OpenQuestion =
@@ -45,7 +45,7 @@ export function openQuestion(store: SqliteStoreImpl, reviewId: string): OpenQues
 }
 
 function unheldViews(store: SqliteStoreImpl, nodes: NodeRecord[]) {
-  const speaking = nodes.filter((node) => shown(node) && content(node));
+  const speaking = nodes.filter((node) => shown(node) && isContent(node));
   const liveOf = liveContributions(
     store,
     speaking.map(({ nodeId }) => nodeId),

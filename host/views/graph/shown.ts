@@ -12,11 +12,6 @@ export function visibleNode(store: SqliteStoreImpl, nodeId: string): NodeRecord 
   return node?.visibility === "hidden" ? null : node;
 }
 
-/** Whether a node says something, unlike entities and topics. */
-export function content({ assetClass }: NodeRecord): boolean {
-  return assetClass === "knowledge" || assetClass === "cognition";
-}
-
 /** The nodes that changed last come first, as in every list of the store. */
 export function newestFirst(nodes: Iterable<NodeRecord>): NodeRecord[] {
   return [...nodes].toSorted((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt));

@@ -1,8 +1,8 @@
 // What the tools of the three agents do to files, read from their calls alone.
 import type { ToolItem } from "#harness";
-import { isObject } from "#text";
+import { listOf, isObject } from "#text";
 import { diffLines, diffStats, unifiedToLines, type DiffLine } from "#window/lib";
-import { listIn, oncePerItem, textIn, toolBaseName, type Fields } from "../tool-calls.ts";
+import { oncePerItem, textIn, toolBaseName, type Fields } from "../tool-calls.ts";
 
 /** "write" is a whole file of which nobody said whether it is new; "report" only names a file. */
 export type OutputOp = "create" | "overwrite" | "write" | "edit" | "report" | "delete";
@@ -73,11 +73,11 @@ const readers = new Map<string, Reader>(
     edit,
     Edit: edit,
     MultiEdit: ({ file_path, edits }) => [
-      { path: textIn(file_path), ...edited(listIn(edits).filter(isObject).map(replacement)) },
+      { path: textIn(file_path), ...edited(listOf(edits).filter(isObject).map(replacement)) },
     ],
     NotebookEdit: ({ notebook_path }) => [{ path: textIn(notebook_path), op: "edit" }],
     fileChange: ({ changes }) =>
-      listIn(changes)
+      listOf(changes)
         .filter(isObject)
         .map(({ path, kind, diff }) => {
           const op = codexOp(kind);

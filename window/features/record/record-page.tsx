@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent } from "react";
 import { useTranslation } from "react-i18next";
 import type { SourceDetail } from "#api";
-import { ApiError, formatDateTime } from "#window/lib";
+import { isNotFound, ApiError, formatDateTime } from "#window/lib";
 import { DictionaryPanel } from "#window/dictionary";
 import { MarkdownMessage } from "#window/markdown";
-import { isNotFound, useSourceDetail } from "#window/records";
+import { useSourceDetail } from "#window/records";
 import { Skeleton } from "#window/ui";
 import { Header } from "./header.tsx";
 import { Links, type LinkTargets } from "./links.tsx";

@@ -1,8 +1,8 @@
 import { skipToken, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { routes, type DeletionMode, type SourceDetail } from "#api";
 import {
+  isNotFound,
   api,
-  ApiError,
   invalidateAfterIngest,
   queryKeys,
   refreshMemoryViews,
@@ -15,9 +15,6 @@ const POLL_MS = 1500;
 /** Whether a record is being read or stands in the line; one that waits for a model does not. */
 export const inFlight = (detail: Pick<SourceDetail, "extractStatus"> | undefined): boolean =>
   detail?.extractStatus === "queued" || detail?.extractStatus === "running";
-
-export const isNotFound = (error: unknown): boolean =>
-  error instanceof ApiError && error.status === 404;
 
 /** A record without its text, followed while it is read. */
 export function useSourceDetail(sourceId: string | null | undefined) {

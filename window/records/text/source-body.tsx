@@ -1,9 +1,9 @@
 import { useInfiniteQuery, useQuery, type InfiniteData } from "@tanstack/react-query";
 import { useEffect } from "react";
 import { routes, type SourceChunk } from "#api";
-import { api, queryKeys } from "#window/lib";
+import { isNotFound, api, queryKeys } from "#window/lib";
 import { InfiniteSentinel } from "#window/ui";
-import { isNotFound, useSourceDetail } from "../detail/queries.ts";
+import { useSourceDetail } from "../detail/queries.ts";
 
 export interface BodyPage {
   items: SourceChunk[];

@@ -1,6 +1,6 @@
 import type { ToolItem } from "#harness";
-import { isObject } from "#text";
-import { hasResult, listIn, resultOf, textIn, type Fields } from "#window/chats";
+import { listOf, isObject } from "#text";
+import { hasResult, resultOf, textIn, type Fields } from "#window/chats";
 import type { WebLinks } from "#window/markdown";
 import type { EvidenceRef } from "../evidence/turn-evidence.ts";
 
@@ -34,7 +34,7 @@ function webPagesOf(item: ToolItem): unknown[] {
   const structured = isObject(output) && output["structuredContent"];
   const data = isObject(structured) ? structured : resultOf(item).data;
   if (!data) return [];
-  const results = listIn(data["results"]);
+  const results = listOf(data["results"]);
   switch (item.name) {
     case "WebFetch": {
       const { code, url } = data;
@@ -43,7 +43,7 @@ function webPagesOf(item: ToolItem): unknown[] {
     case "WebSearch":
       return results.flatMap((result) =>
         isObject(result) && typeof result["tool_use_id"] === "string"
-          ? listIn(result["content"])
+          ? listOf(result["content"])
           : [],
       );
     case "webSearch":

@@ -1,14 +1,6 @@
 import type { ToolItem, TranscriptItem } from "#harness";
-import { isObject } from "#text";
-import {
-  hasResult,
-  listIn,
-  oncePerItem,
-  resultOf,
-  textIn,
-  toolBaseName,
-  type Fields,
-} from "#window/chats";
+import { listOf, isObject } from "#text";
+import { hasResult, oncePerItem, resultOf, textIn, toolBaseName, type Fields } from "#window/chats";
 import { i18n } from "#window/lib";
 import { CUT, parseCutObject } from "./cut-json.ts";
 
@@ -74,13 +66,13 @@ function addSource({ sources }: TurnEvidence, sourceId: unknown, title: unknown)
 }
 
 function spanIn(value: unknown): [number, number] | undefined {
-  const [start, end, ...rest] = listIn(value);
+  const [start, end, ...rest] = listOf(value);
   if (!Number.isInteger(start) || !Number.isInteger(end) || rest.length) return undefined;
   return [start as number, end as number];
 }
 
 function addRefs(evidence: TurnEvidence, list: unknown, owner: EvidenceOwner): void {
-  for (const item of listIn(list)) {
+  for (const item of listOf(list)) {
     const evidenceId = isObject(item) && !item[CUT] && textIn(item["evidenceId"]);
     if (!evidenceId) continue;
     const { kind, contentVersion } = item;
@@ -136,7 +128,7 @@ function addHit(evidence: TurnEvidence, hit: unknown): void {
 }
 
 const readers: Record<string, (evidence: TurnEvidence, data: Fields) => void> = {
-  recall: (evidence, { hits }) => listIn(hits).forEach((hit) => addHit(evidence, hit)),
+  recall: (evidence, { hits }) => listOf(hits).forEach((hit) => addHit(evidence, hit)),
   get_node: (evidence, { node }) => addNode(evidence, node),
   get_event: (evidence, { event }) => addEvent(evidence, event),
   get_chunk: (evidence, { found, sourceId, sourceTitle }) => {

@@ -1,5 +1,5 @@
-import { isObject, shorten } from "#text";
-import { listIn, textIn } from "#window/chats";
+import { listOf, isObject, shorten } from "#text";
+import { textIn } from "#window/chats";
 
 /** The fields that tell most about a call, the best first. */
 const SUMMARY_KEYS = [
@@ -38,9 +38,9 @@ const wordsIn = (value: unknown) =>
 /** What a call is about, in one line. */
 export function toolSummary(input: unknown): string {
   if (!isObject(input))
-    return oneLine(textIn(input) ?? listIn(input).map(textIn).find(Boolean) ?? "");
+    return oneLine(textIn(input) ?? listOf(input).map(textIn).find(Boolean) ?? "");
   const named = SUMMARY_KEYS.map((key) => wordsIn(input[key])).find(Boolean);
-  const paths = listIn(input["changes"]).flatMap(
+  const paths = listOf(input["changes"]).flatMap(
     (change) => (isObject(change) && textIn(change["path"])) || [],
   );
   return oneLine(

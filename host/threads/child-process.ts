@@ -1,10 +1,18 @@
 import { fork } from "node:child_process";
 import type { Peer } from "./worker-channel.ts";
 
+/**
+ * All that a child inherits of the environment, so that no key or token reaches it by accident. Windows
+ * starts nothing without `SystemRoot`.
+ */
+const INHERITED = ["SystemRoot", "TZ", "NODE_COMPILE_CACHE"];
+
 export type ProcessOptions = {
-  /** All that the child knows of the environment: no key or token reaches it by accident. */
+  /** Further variables for the child. */
   env?: Record<string, string>;
   execArgv?: string[];
+  /** What the child writes to its standard error goes to the host's. */
+  showsErrors?: boolean;
 };
 
 /**
@@ -16,18 +24,18 @@ export function startProcess(
   data: object,
   options: ProcessOptions = {},
 ): Peer {
-  const { env, execArgv = [] } = options;
+  const { env, execArgv = [], showsErrors } = options;
   const child = fork(script, [JSON.stringify(data)], {
-    // Windows starts nothing without this one.
-    env: { SystemRoot: process.env["SystemRoot"], ...env },
+    env: { ...Object.fromEntries(INHERITED.map((name) => [name, process.env[name]])), ...env },
     execArgv,
     serialization: "advanced",
-    stdio: ["ignore", "ignore", "ignore", "ipc"],
+    stdio: ["ignore", "ignore", showsErrors ? "inherit" : "ignore", "ipc"],
   });
-  const ended = new Promise((settle) => child.once("exit", settle).once("error", settle));
+  const ended = new Promise((settle) => child.once("exit", settle).on("error", settle));
   const peer: Peer = {
     on: (event, listener) => child.on(event, listener),
-    postMessage: (message) => child.send(message),
+    // A message fails only when the child has gone, and its exit tells how.
+    postMessage: (message) => child.send(message, () => {}),
     ref() {
       child.ref();
       child.channel?.ref();

@@ -13,6 +13,17 @@ export interface Peer {
   terminate(): Promise<unknown>;
 }
 
+/** The failure of a request that the worker didn't live to answer. */
+export class WorkerStopped extends Error {
+  /** How the worker ended by itself: its exit code, or null when a signal ended a process. */
+  readonly exitCode: number | null | undefined;
+
+  constructor(message: string, exitCode?: number | null) {
+    super(message);
+    this.exitCode = exitCode;
+  }
+}
+
 /** Starts a thread that reads much and keeps little: what it is done with leaves its memory soon. */
 export function startWorker(script: string | URL, workerData: object): Worker {
   const resourceLimits = { maxYoungGenerationSizeMb: 4 };
@@ -20,8 +31,8 @@ export function startWorker(script: string | URL, workerData: object): Worker {
 }
 
 /**
- * Asks a worker thread or a child process and gives each answer to who asked. The worker starts with the first request, and
- * again after it has ended by itself. While it is idle it doesn't keep the program running.
+ * Asks a worker thread or a child process and gives each answer to who asked. The worker starts with the
+ * first request, and again after it has ended by itself. While it is idle it doesn't keep the program running.
  */
 export class WorkerChannel<Request extends object, Answer> {
   readonly #start: () => Peer;
@@ -30,7 +41,7 @@ export class WorkerChannel<Request extends object, Answer> {
   #worker: Peer | undefined;
   #lastId = 0;
 
-  /** `stopped` is the error of requests that the worker didn't live to answer. */
+  /** `stopped` is the message of requests that the worker didn't live to answer. */
   constructor(start: () => Peer, stopped: string) {
     this.#start = start;
     this.#stopped = stopped;
@@ -57,7 +68,7 @@ export class WorkerChannel<Request extends object, Answer> {
     const worker = this.#start();
     worker.on("message", (answer: WorkerAnswer<Answer>) => this.#settle(worker, answer));
     worker.on("error", () => this.#forget(worker));
-    worker.on("exit", () => this.#forget(worker));
+    worker.on("exit", (code: number | null) => this.#forget(worker, code));
     return worker;
   }
 
@@ -69,10 +80,11 @@ export class WorkerChannel<Request extends object, Answer> {
     if (this.#waiting.size === 0) worker.unref();
   }
 
-  #forget(worker: Peer | undefined): void {
+  #forget(worker: Peer | undefined, exitCode?: number | null): void {
     if (worker !== this.#worker) return;
     this.#worker = undefined;
-    for (const { reject } of this.#waiting.values()) reject(new Error(this.#stopped));
+    for (const { reject } of this.#waiting.values())
+      reject(new WorkerStopped(this.#stopped, exitCode));
     this.#waiting.clear();
   }
 }

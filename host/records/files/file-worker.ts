@@ -7,7 +7,7 @@ import { previewReader } from "./preview.ts";
 import { serveTasks } from "./serve-tasks.ts";
 
 // The process in which files are read.
-serveTasks(async (task: FileTask, send) => {
+serveTasks(async function* (task: FileTask) {
   if (task.kind === "duration") return (await secondsOf(task.file.path)) ?? 0;
   const { kind, file, settings, locale } = task;
   setLocaleResolver(() => locale);
@@ -20,7 +20,7 @@ serveTasks(async (task: FileTask, send) => {
   if (!result.ok) return result;
   // An export holds thousands of conversations, a table millions of rows: the host takes them in as it
   // finds the time.
-  for (const portion of portions(result.docs)) await send(portion);
+  yield* portions(result.docs);
   return { ok: true, docs: [] };
 });
 

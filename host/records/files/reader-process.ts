@@ -1,12 +1,16 @@
-import { fork, type ChildProcess } from "node:child_process";
 import { totalmem } from "node:os";
-import { untilAborted } from "#threads";
+import { startProcess, untilAborted, WorkerChannel, WorkerStopped } from "#threads";
 
 /** What the reading of one file may take. */
 export type ReadingLimits = { ms: number; memoryMb: number };
 
-/** What the host sends: a task, or "next" when it has taken in a portion. */
-export type ReaderRequest<Task> = { task: Task; memoryMb: number } | "next";
+/** What the host sends: a task, or `next` when it has taken in a portion. */
+export type ReaderRequest<Task> = { task: Task; memoryMb: number } | { next: true };
+
+/** A task is answered by any number of portions, and then by its result. */
+export type ReaderAnswer<Portion> = { portion: Portion } | { result: unknown };
+
+type Reader<Task, Portion> = WorkerChannel<ReaderRequest<Task>, ReaderAnswer<Portion>>;
 
 /** The reader was ended because a file took too much. */
 export class LimitPassed extends Error {
@@ -41,9 +45,9 @@ export type ReadOptions<Portion> = {
  * Runs tasks in child processes, so that no file can end the host, hold it up or keep its memory. Tasks that
  * follow each other share a process; one that is under way makes no other wait.
  */
-export class ReaderProcesses<Task, Portion extends object> {
+export class ReaderProcesses<Task, Portion> {
   readonly #script: URL;
-  #idle: { child: ChildProcess; timer: NodeJS.Timeout } | undefined;
+  #idle: { reader: Reader<Task, Portion>; timer: NodeJS.Timeout } | undefined;
 
   constructor(script: URL) {
     this.#script = script;
@@ -51,62 +55,43 @@ export class ReaderProcesses<Task, Portion extends object> {
 
   async run<Result>(task: Task, { limits, takeIn, signal }: ReadOptions<Portion>): Promise<Result> {
     signal?.throwIfAborted();
-    const child = this.#takeIdle() ?? this.#start();
-    const { promise, resolve, reject } = Promise.withResolvers<Result>();
-    const send = (request: ReaderRequest<Task>) => child.send(request, () => {});
-    const onMessage = (answer: Portion | { result: Result }) => {
-      if ("result" in answer) {
-        resolve(answer.result);
-      } else {
-        takeIn?.(answer);
-        send("next");
-      }
-    };
-    // Only a lack of memory ends a reader by a signal: its own watch, the runtime or the system sends it.
-    const onExit = (code: number | null) =>
-      reject(
-        code === null ? new LimitPassed("memory") : new Error(`file reader ended with ${code}`),
-      );
-    // The timer also keeps the program running, which the process itself does not.
-    const timer = setTimeout(() => reject(new LimitPassed("time")), limits.ms);
-    child.on("message", onMessage).on("exit", onExit).on("error", reject);
-    send({ task, memoryMb: limits.memoryMb });
+    const reader = this.#takeIdle() ?? this.#newReader();
+    const tooLate = new AbortController();
+    const timer = setTimeout(() => tooLate.abort(new LimitPassed("time")), limits.ms);
+    const end = signal ? AbortSignal.any([signal, tooLate.signal]) : tooLate.signal;
     try {
-      const result = await untilAborted(promise, signal);
-      this.#keep(child);
-      return result;
+      let answer = await untilAborted(reader.ask({ task, memoryMb: limits.memoryMb }), end);
+      while ("portion" in answer) {
+        takeIn?.(answer.portion);
+        answer = await untilAborted(reader.ask({ next: true }), end);
+      }
+      this.#keep(reader);
+      return answer.result as Result;
     } catch (error) {
-      child.kill("SIGKILL");
-      throw error;
+      void reader.close();
+      // Only a lack of memory ends a reader by a signal: its own watch, the runtime or the system sends it.
+      const isKilled = error instanceof WorkerStopped && error.exitCode === null;
+      throw isKilled ? new LimitPassed("memory") : error;
     } finally {
       clearTimeout(timer);
-      child.off("message", onMessage).off("exit", onExit).off("error", reject);
     }
   }
 
-  #start(): ChildProcess {
-    const child = fork(this.#script, {
-      execArgv: [`--max-old-space-size=${MOST_MB}`],
-      serialization: "advanced",
-      stdio: ["ignore", "inherit", "inherit", "ipc"],
-    });
-    // A failure between two tasks concerns nobody.
-    child.on("error", () => {});
-    child.unref();
-    child.channel?.unref();
-    return child;
+  #newReader(): Reader<Task, Portion> {
+    const options = { execArgv: [`--max-old-space-size=${MOST_MB}`], showsErrors: true };
+    return new WorkerChannel(() => startProcess(this.#script, {}, options), "file reader ended");
   }
 
-  #takeIdle(): ChildProcess | undefined {
+  #takeIdle(): Reader<Task, Portion> | undefined {
     const idle = this.#idle;
     this.#idle = undefined;
     clearTimeout(idle?.timer);
-    return idle?.child.connected ? idle.child : undefined;
+    return idle?.reader;
   }
 
-  #keep(child: ChildProcess): void {
-    const endIdle = () => void this.#takeIdle()?.kill("SIGKILL");
+  #keep(reader: Reader<Task, Portion>): void {
+    const endIdle = () => void this.#takeIdle()?.close();
     endIdle();
-    this.#idle = { child, timer: setTimeout(endIdle, IDLE_MS).unref() };
+    this.#idle = { reader, timer: setTimeout(endIdle, IDLE_MS).unref() };
   }
 }

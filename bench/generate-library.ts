@@ -90,6 +90,15 @@ export function addRecord(store: SqliteStoreImpl, library: GeneratedLibrary, cou
   });
 }
 
+/** A short record about somebody, who becomes a node of that record as in a real library. */
+export function addRecordAbout(store: SqliteStoreImpl, library: GeneratedLibrary, name: string) {
+  addRecord(store, library, 0);
+  const sourceId = library.sourceIds.at(-1)!;
+  const [chunk] = makeChunks(library, sourceId, 1);
+  store.chunks.insertMany([{ ...chunk!, content: `${name}，${chunk!.content}` }]);
+  addNode(store, library, sourceId, chunk!.chunkId, timeOf(library.sourceIds.length), name);
+}
+
 export function makeChunks(library: GeneratedLibrary, sourceId: string, count: number) {
   const { random, words } = library;
   return Array.from({ length: count }, (_, ordinal) =>
@@ -109,18 +118,19 @@ function addNode(
   sourceId: string,
   chunkId: string,
   at: string,
+  person?: string,
 ): void {
   const { random, words, nodeIds } = library;
   const nodeId = random.id("node");
-  const isEntity = random.next() < 0.3;
+  const isEntity = person !== undefined || random.next() < 0.3;
   // A person is a new entity in every record: the closest people's names stand thousands of times.
-  const isPerson = isEntity && random.next() < 0.5;
+  const isPerson = person !== undefined || (isEntity && random.next() < 0.5);
   const otherKind = isEntity ? random.pick(["org", "project", "concept"] as const) : "claim";
   const node = sampleNode({
     nodeId,
     assetClass: isEntity ? "entity" : "knowledge",
     kind: isPerson ? "person" : otherKind,
-    name: isPerson ? words.person() : words.text(isEntity ? 2 : 10),
+    name: isPerson ? (person ?? words.person()) : words.text(isEntity ? 2 : 10),
     description: words.text(20),
     createdAt: at,
     updatedAt: at,

@@ -6,17 +6,28 @@ import { join } from "node:path";
 import { MEMORY_TOOLS } from "#memory-tools";
 import { recall } from "#recall";
 import { buildMatchExpression, createSqliteStore, openDb, tokenizeQuery } from "#store";
-import { findLibrary, generateLibrary } from "./generate-library.ts";
+import { sampleRun } from "#test/samples/records";
+import { addRecordAbout, findLibrary, generateLibrary } from "./generate-library.ts";
 
-const QUESTIONS = 200;
-const chunks = Number(process.argv[2] ?? 10_000);
+const QUESTIONS = 100;
+const FRIEND = "欧阳明月";
+const RECORDS_OF_FRIEND = 3000;
+const chunks = Number(process.argv[2] ?? 100_000);
 const folder = mkdtempSync(join(tmpdir(), "bench-recall-"));
 const path = process.argv[3] ?? join(folder, "kestrilon.db");
 const isNew = !existsSync(path);
 
 const db = openDb(path);
 const store = createSqliteStore("local", path, db);
-const { words } = isNew ? generateLibrary(store, chunks) : findLibrary(store);
+const library = isNew ? generateLibrary(store, chunks) : findLibrary(store);
+if (isNew) {
+  store.transaction(() => {
+    for (let n = 0; n < RECORDS_OF_FRIEND; n++) addRecordAbout(store, library, FRIEND);
+    for (const id of library.sourceIds) store.runs.insertRun(sampleRun(id, { status: "done" }));
+  });
+  db.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+}
+const { words } = library;
 const bare = db.prepare(
   `SELECT rowid FROM source_chunks_fts WHERE source_chunks_fts MATCH ?
    ORDER BY bm25(source_chunks_fts) LIMIT 32`,
@@ -30,13 +41,17 @@ const ways = {
     return hits.length;
   },
 };
-const languages = {
+const english = (rarity?: "rare") => [1, 2, 3].map(() => words.english(rarity)).join(" ");
+const kinds = {
   Chinese: () => words.chinese(3),
-  English: () => [words.english(), words.english(), words.english()].join(" "),
+  English: () => english(),
+  "rare Chinese words": () => words.chinese(3, "rare"),
+  "rare English words": () => english("rare"),
+  [`a name in ${RECORDS_OF_FRIEND} records`]: () => FRIEND,
 };
 
 try {
-  for (const [language, question] of Object.entries(languages)) {
+  for (const [kind, question] of Object.entries(kinds)) {
     const questions = Array.from({ length: QUESTIONS }, question);
     for (const query of questions.slice(0, 20))
       for (const ask of Object.values(ways)) await ask(query);
@@ -54,9 +69,12 @@ try {
         its.found += Math.sign(found);
       }
     }
-    console.log(`${language}: ${QUESTIONS} questions`);
-    for (const [way, { times, held, found }] of measured) {
-      const median = times.toSorted((a, b) => a - b)[QUESTIONS / 2]!;
+    const medianOf = (way: string) =>
+      measured.get(way)!.times.toSorted((a, b) => a - b)[QUESTIONS / 2]!;
+    const ratio = (medianOf("recall") / medianOf("bare query")).toFixed(2);
+    console.log(`${kind}, ${QUESTIONS} questions: ${ratio} times the bare query (yardstick: 2)`);
+    for (const [way, { held, found }] of measured) {
+      const median = medianOf(way);
       const hold = `event loop held for at most ${ms(held)}`;
       console.log(`  ${way.padEnd(12)} median ${ms(median)}, ${hold}, ${found} answered`);
     }

@@ -9,7 +9,6 @@ import { withMemoryTx } from "#memory";
 import { MEMORY_TOOLS } from "#memory-tools";
 import {
   createLocalEmbedder,
-  EMBEDDING_DIMENSIONS,
   EMBEDDING_MODEL_REVISION,
   searchSemanticRecall,
   startSemanticRetrieval,
@@ -18,7 +17,7 @@ import type { SqliteStoreImpl } from "#store";
 import { openTestStore } from "#test/samples/store";
 import { addRecord, findLibrary, generateLibrary } from "./generate-library.ts";
 import { putHeavyModel } from "./heavy-model.ts";
-import { SeededRandom } from "./random.ts";
+import { meanings } from "./meanings.ts";
 
 const passages = Number(process.argv[2] ?? 100_000);
 const folder = mkdtempSync(join(tmpdir(), "bench-semantic-"));
@@ -26,19 +25,7 @@ const path = process.argv[3] ?? join(folder, "kestrilon.db");
 const isNew = !existsSync(path);
 const files = putHeavyModel(folder);
 
-const random = new SeededRandom(1);
-const direction = () =>
-  Float32Array.from({ length: EMBEDDING_DIMENSIONS }, () => random.next() - 0.5);
-const topics = Array.from({ length: 200 }, direction);
-
-/** Vectors as they are in real libraries: most texts are far from each other, some are near. */
-function meaningOf(): Float32Array {
-  const topic = random.pick(topics);
-  const noise = direction();
-  const vector = topic.map((value, axis) => value + noise[axis]! * 0.9);
-  const length = Math.hypot(...vector);
-  return vector.map((value) => value / length);
-}
+const meaningOf = meanings();
 
 const read: string[] = [];
 /** Without the model itself only the work around it is measured. */

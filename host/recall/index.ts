@@ -12,6 +12,7 @@ export { retrievalUnits, type Passage } from "./retrieval-units.ts";
 export { runRecall, type RecallResult } from "./run-recall.ts";
 export { searchSemanticRecall, startSemanticRetrieval } from "./semantic/services.ts";
 export type { RetrievalOptions, SemanticRetrieval } from "./semantic/semantic-retrieval.ts";
+export { VectorTable } from "./semantic/vector-table.ts";
 export { createLocalEmbedder, type LocalEmbedder } from "./embeddings/embedder.ts";
 export {
   cachedMemberVectors,

@@ -88,7 +88,7 @@ try {
   );
   print(
     "record list, by text",
-    measure(() => store.sources.list({ query: words.text(1) })),
+    measure(() => store.sources.matchSourceIds(words.text(1))),
   );
   print(
     "newest 500 nodes",

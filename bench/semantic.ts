@@ -18,6 +18,7 @@ import { openTestStore } from "#test/samples/store";
 import { addRecord, findLibrary, generateLibrary } from "./generate-library.ts";
 import { putHeavyModel } from "./heavy-model.ts";
 import { meanings } from "./meanings.ts";
+import { watched } from "./watched.ts";
 
 const passages = Number(process.argv[2] ?? 100_000);
 const folder = mkdtempSync(join(tmpdir(), "bench-semantic-"));
@@ -47,21 +48,8 @@ function encoderOf(isHeavy: boolean) {
 
 /** Runs a piece of work and prints for how long it kept the event loop from anything else. */
 async function measure(name: string, work: () => Promise<unknown>): Promise<void> {
-  // The thread's own time, so that other programs on the computer don't count.
-  let last = process.threadCpuUsage();
-  let hold = 0;
-  const look = () => {
-    const { user, system } = process.threadCpuUsage(last);
-    hold = Math.max(hold, (user + system) / 1000);
-    last = process.threadCpuUsage();
-  };
-  const timer = setInterval(look, 1);
-  const start = performance.now();
-  const note = await work();
-  const time = performance.now() - start;
-  clearInterval(timer);
-  const figures = `${time.toFixed(0).padStart(7)} ms, longest hold ${hold.toFixed(0).padStart(3)} ms`;
-  console.log(name.padEnd(44), figures, note ?? "");
+  const note = await watched(name, work);
+  if (note) console.log("  ", note);
 }
 
 /** Without what is mapped from the library's file, which the system takes back when it needs to. */

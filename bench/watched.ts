@@ -2,21 +2,37 @@ import { setImmediate } from "node:timers/promises";
 
 /** Does some work, and tells how long it took and for how long nothing else could happen meanwhile. */
 export async function watched<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
-  let longest = 0;
-  let last = performance.now();
+  let result!: Result;
+  let ms = 0;
+  const hold = await longestHold(async () => {
+    const start = performance.now();
+    result = await work();
+    ms = performance.now() - start;
+  });
+  console.log(`${name}: ${ms.toFixed(1)} ms, ${hold}`);
+  return result;
+}
+
+/**
+ * The longest time for which some work held the event loop, in words: by the clock, and by the thread's own
+ * processor time, which other programs on the computer don't lengthen.
+ */
+export async function longestHold(work: () => Promise<unknown>): Promise<string> {
+  const now = () => {
+    const { user, system } = process.threadCpuUsage();
+    return { clock: performance.now(), own: (user + system) / 1000 };
+  };
+  await setImmediate();
+  const longest = { clock: 0, own: 0 };
+  let last = now();
   const tick = () => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
+    const next = now();
+    longest.clock = Math.max(longest.clock, next.clock - last.clock);
+    longest.own = Math.max(longest.own, next.own - last.own);
+    last = next;
   };
   const timer = setInterval(tick, 0);
-  await setImmediate();
-  [longest, last] = [0, performance.now()];
-  const start = last;
-  const result = await work();
+  await work().finally(() => clearInterval(timer));
   tick();
-  clearInterval(timer);
-  const ms = (performance.now() - start).toFixed(1);
-  console.log(`${name}: ${ms} ms, event loop held for at most ${longest.toFixed(1)} ms`);
-  return result;
+  return `event loop held for at most ${longest.clock.toFixed(1)} ms (processor: ${longest.own.toFixed(1)})`;
 }

@@ -72,7 +72,7 @@ function cursorOf(value: unknown): string {
   return `v1:${Buffer.from(JSON.stringify(value)).toString("base64url")}`;
 }
 
-test.each<[SourceQuery, string]>([
+test.each<[SourceQuery & { query?: string }, string]>([
   [{}, "call chat photo report saved"],
   [{ kind: "conversation" }, "chat saved"],
   [{ kind: "file" }, "report"],
@@ -80,8 +80,7 @@ test.each<[SourceQuery, string]>([
   [{ tagIds: [] }, "call chat photo report saved"],
   [{ tagIds: ["work", "unused"] }, "chat report"],
   [{ tagIds: ["unused"] }, ""],
-  [{ query: "  " }, "call chat photo report saved"],
-  [{ query: " my_report " }, "report"],
+  [{ query: "my_report" }, "report"],
   [{ query: "100%" }, "photo"],
   [{ query: "数据" }, "chat report"],
   [{ query: "sqlite", tagIds: ["work"] }, "chat"],
@@ -105,9 +104,10 @@ test.each<[SourceQuery, string]>([
   for (const tagged of ["report", "chat"]) store.tags.addSourceTags(tagged, [work], "user");
 
   const tagIds = query.tagIds?.map((name) => (name === "work" ? work : name));
-  const found = store.sources.list({ ...query, tagIds }).map((source) => source.sourceId);
+  const sourceIds = query.query ? [...store.sources.matchSourceIds(query.query)] : undefined;
+  const found = store.sources.list({ ...query, tagIds, sourceIds }).map((source) => source.sourceId);
   expect(found.toSorted().join(" ")).toBe(expected);
-  expect(store.sources.count({ ...query, tagIds })).toBe(found.length);
+  expect(store.sources.count({ ...query, tagIds, sourceIds })).toBe(found.length);
 });
 
 test("the same content is a duplicate under the same name, or while it was never extracted", () => {

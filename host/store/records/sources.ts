@@ -24,9 +24,7 @@ export type SourceQuery = {
   before?: string | undefined;
   /** Sources with at least one of these tags; an empty list filters nothing. */
   tagIds?: readonly string[] | undefined;
-  /** Words of the title, the file name or the text. */
-  query?: string | undefined;
-  /** Only these, for a caller that has searched already; an empty list matches nothing. */
+  /** Only these, such as those of `matchSourceIds`; an empty list matches nothing. */
   sourceIds?: readonly string[] | undefined;
   limit?: number | undefined;
 };
@@ -57,7 +55,7 @@ export class SqliteSourceStore {
 
   /** Newest first. */
   list(query: SourceQuery = {}): SourceRecord[] {
-    const { sql, parameters } = this.filter(query);
+    const { sql, parameters } = this.#filter(query);
     return SOURCES.select(
       this.#db,
       `WHERE ${sql} ORDER BY captured_at DESC, source_id DESC LIMIT ?`,
@@ -67,13 +65,13 @@ export class SqliteSourceStore {
   }
 
   count(query: SourceQuery = {}): number {
-    const { sql, parameters } = this.filter(query);
+    const { sql, parameters } = this.#filter(query);
     return this.#count(`WHERE ${sql}`, ...parameters);
   }
 
   /** The condition that `list` and `count` share. */
-  filter(query: SourceQuery): { sql: string; parameters: SqlInput[] } {
-    const { mediaType, kind, before, tagIds = [], query: text = "" } = query;
+  #filter(query: SourceQuery): { sql: string; parameters: SqlInput[] } {
+    const { mediaType, kind, before, tagIds = [] } = query;
     const conditions = new Conditions();
     if (mediaType) conditions.add("media_type = ?", mediaType);
     if (kind) conditions.add(KIND_CLAUSE[kind]);
@@ -87,10 +85,6 @@ export class SqliteSourceStore {
       conditions.add(`source_id IN (${tagged})`, JSON.stringify(tagIds));
     }
     if (query.sourceIds) conditions.add(`source_id IN ${LISTED}`, JSON.stringify(query.sourceIds));
-    if (text.trim()) {
-      const matching = [...this.matchSourceIds(text.trim())];
-      conditions.add(`source_id IN ${LISTED}`, JSON.stringify(matching));
-    }
     return conditions;
   }
 

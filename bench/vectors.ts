@@ -20,7 +20,8 @@ function plainLoop(vectors: Float32Array, question: Float32Array): Float32Array 
   for (let place = 0; place < scores.length; place++) {
     const first = place * question.length;
     let sum = 0;
-    for (let axis = 0; axis < question.length; axis++) sum += vectors[first + axis]! * question[axis]!;
+    for (let axis = 0; axis < question.length; axis++)
+      sum += vectors[first + axis]! * question[axis]!;
     scores[place] = sum;
   }
   return scores;
@@ -39,7 +40,9 @@ const ours: number[] = [];
 for (let run = 0; run < RUNS; run++) {
   const question = meaningOf();
   bare.push(timeOf(() => plainLoop(plain, question)));
-  ours.push(timeOf(() => table.nearest({ question: [question], minimum: 0.45, skip: 0, limit: 1000 })));
+  ours.push(
+    timeOf(() => table.nearest({ question: [question], minimum: 0.45, skip: 0, limit: 1000 })),
+  );
 }
 const median = (times: number[]) => times.toSorted((a, b) => a - b)[RUNS >> 1]!;
 console.log(

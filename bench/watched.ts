@@ -18,10 +18,6 @@ export async function watched<Result>(name: string, work: () => Promise<Result>)
  * processor time, which other programs on the computer don't lengthen.
  */
 export async function longestHold(work: () => Promise<unknown>): Promise<string> {
-  const now = () => {
-    const { user, system } = process.threadCpuUsage();
-    return { clock: performance.now(), own: (user + system) / 1000 };
-  };
   await setImmediate();
   const longest = { clock: 0, own: 0 };
   let last = now();
@@ -35,4 +31,9 @@ export async function longestHold(work: () => Promise<unknown>): Promise<string>
   await work().finally(() => clearInterval(timer));
   tick();
   return `event loop held for at most ${longest.clock.toFixed(1)} ms (processor: ${longest.own.toFixed(1)})`;
+}
+
+function now(): { clock: number; own: number } {
+  const { user, system } = process.threadCpuUsage();
+  return { clock: performance.now(), own: (user + system) / 1000 };
 }

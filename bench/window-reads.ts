@@ -3,7 +3,13 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createSource, persistLongText, saveBlob, transcriptDoc, transcriptionState } from "#records";
+import {
+  createSource,
+  persistLongText,
+  saveBlob,
+  transcriptDoc,
+  transcriptionState,
+} from "#records";
 import { startLocalServer } from "#server";
 import { getStoreProvider, type SqliteStoreImpl } from "#store";
 import { sampleRun } from "#test/samples/records";
@@ -84,7 +90,9 @@ async function printExport(name: string): Promise<void> {
     }
   });
   const seconds = ((performance.now() - start) / 1000).toFixed(1);
-  console.log(`${name}, ${Math.round(bytes / 2 ** 20)} MB: ${seconds} s, memory ${before} -> ${most} MB, ${hold}`);
+  console.log(
+    `${name}, ${Math.round(bytes / 2 ** 20)} MB: ${seconds} s, memory ${before} -> ${most} MB, ${hold}`,
+  );
 }
 
 /** A recording in which two people take turns, with its transcript beside it. */
@@ -92,7 +100,11 @@ async function addConversation(): Promise<string> {
   const sentences = Array.from({ length: TURNS }, (_, n) => {
     return { beginMs: n * 5000, endMs: n * 5000 + 4000, text: words.text(20), speaker: `${n % 2}` };
   });
-  const transcript = { text: sentences.map(({ text }) => text).join(""), sentences, provider: "bench" };
+  const transcript = {
+    text: sentences.map(({ text }) => text).join(""),
+    sentences,
+    provider: "bench",
+  };
   const { uri } = saveBlob(Buffer.from("a recording"), "call.wav");
   await transcriptionState(uri).complete(transcript);
   const { text, docFormat } = transcriptDoc(transcript, "A long call");

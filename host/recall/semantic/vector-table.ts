@@ -38,7 +38,8 @@ export class VectorTable {
     if (place % BLOCK === 0) this.#blocks.push(new Int16Array(BLOCK * EMBEDDING_DIMENSIONS));
     const block = this.#blocks.at(-1)!;
     const first = (place % BLOCK) * EMBEDDING_DIMENSIONS;
-    for (let axis = 0; axis < vector.length; axis++) block[first + axis] = Math.round(vector[axis]! * ONE);
+    for (let axis = 0; axis < vector.length; axis++)
+      block[first + axis] = Math.round(vector[axis]! * ONE);
   }
 
   /** The passages that are nearest to a question, best first. */

@@ -105,7 +105,9 @@ test.each<[SourceQuery & { query?: string }, string]>([
 
   const tagIds = query.tagIds?.map((name) => (name === "work" ? work : name));
   const sourceIds = query.query ? [...store.sources.matchSourceIds(query.query)] : undefined;
-  const found = store.sources.list({ ...query, tagIds, sourceIds }).map((source) => source.sourceId);
+  const found = store.sources
+    .list({ ...query, tagIds, sourceIds })
+    .map((source) => source.sourceId);
   expect(found.toSorted().join(" ")).toBe(expected);
   expect(store.sources.count({ ...query, tagIds, sourceIds })).toBe(found.length);
 });

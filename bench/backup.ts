@@ -3,6 +3,7 @@
 import { execFile, spawnSync } from "node:child_process";
 import { randomBytes, randomInt } from "node:crypto";
 import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { backupCodeOf } from "#backup";
@@ -53,11 +54,25 @@ async function measure(): Promise<void> {
   const { bytes } = await watched("prepare", () => backups.prepare());
   await watched("save", () => backups.save(file, PASSWORD, false));
   await watched("verify", () => backups.preview(file, PASSWORD));
-  const sizes = [bytes, statSync(file).size, process.resourceUsage().maxRSS * 1024];
-  console.log(
-    "content, file and most memory:",
-    sizes.map((size) => `${Math.round(size / 2 ** 20)} MB`).join(", "),
-  );
+  console.log(`content ${megabytes(bytes)}, file ${megabytes(statSync(file).size)}`);
+}
+
+const megabytes = (bytes: number) => `${Math.round(bytes / 2 ** 20)} MB`;
+
+/** The most memory that saving and restoring one working file takes, which must not depend on its size. */
+async function memoryFor(size: number): Promise<void> {
+  using desk = backupDesk();
+  const { backups, file, workspace } = desk;
+  mkdirSync(workspace, { recursive: true });
+  const piece = randomBytes(2 ** 19).toString("hex");
+  await writeFile(join(workspace, "large.txt"), Array(size).fill(piece));
+  let most = 0;
+  const timer = setInterval(() => (most = Math.max(most, process.memoryUsage.rss())), 10);
+  await backups.prepare();
+  await backups.save(file, PASSWORD, false);
+  await backups.apply((await backups.preview(file, PASSWORD)).token);
+  clearInterval(timer);
+  console.log(`a file of ${size} MB, saved and restored: at most ${megabytes(most)} of memory`);
 }
 
 /** Without a password only the checksums notice; a byte that nobody reads may change. */
@@ -84,5 +99,6 @@ async function changeBytes(times: number): Promise<void> {
   console.log("files with one changed byte:", outcomes);
 }
 
+for (const size of [250, 1000]) await memoryFor(size);
 await measure();
 await changeBytes(40);

@@ -10,20 +10,23 @@ import type { BackupLayout } from "./layout.ts";
 import { keptManifest, summary } from "./manifest.ts";
 import { prepareRestore } from "./restore/prepare-restore.ts";
 import { validateSnapshot } from "./restore/validate-snapshot.ts";
-import { finishSnapshot, measure } from "./snapshot/finish-snapshot.ts";
+import { finishSnapshot } from "./snapshot/finish-snapshot.ts";
 import { gather, type Gathered } from "./snapshot/gather.ts";
+import { BackupThread } from "./thread.ts";
 
 /** Between the two halves of a snapshot; it may list 200,000 files, so it doesn't travel to the host. */
 let gathered: Gathered | undefined;
+/** Checks the databases of a snapshot. It loads while they are copied, and ends with this thread. */
+const helper = new BackupThread();
 
 const tasks = {
   /** Answers once the thread has loaded. */
   wake: () => {},
   gather(layout: BackupLayout, stage: string, theme?: BackupTheme) {
+    helper.ask("wake").catch(() => {});
     gathered = gather(layout, stage, theme);
   },
-  finishSnapshot: (stage: string) => finishSnapshot(gathered!, stage),
-  measure,
+  finishSnapshot: (stage: string) => finishSnapshot(gathered!, stage, helper),
   validateDatabase,
   save: (stage: string, destination: string, password?: string) =>
     writeArchive(stage, keptManifest(stage), destination, password),

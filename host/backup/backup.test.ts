@@ -18,6 +18,7 @@ import { backupDesk } from "#test/backup-desk";
 import { remember } from "#test/samples/memory";
 import { sampleRun } from "#test/samples/records";
 import { extractArchive } from "./archive/extract-archive.ts";
+import { newPartialPath } from "./archive/partial-file.ts";
 import { framed, prefixOf } from "./archive/prefix.ts";
 import { backupCodeOf } from "./error.ts";
 import type { BackupManifest } from "./manifest.ts";
@@ -109,6 +110,16 @@ test("what can't be restored is listed and left out, and the rest comes back on 
   await other.backups.continueProcessing();
   expect(other.backups.paused()).toBe(false);
   expect(readdirSync(join(other.userData, "backup-work"))).toEqual([]);
+});
+
+test("the next start removes the half of a backup that a kill has left among the user's files", async () => {
+  using desk = backupDesk();
+  const stage = join(desk.userData, "backup-work/stage-killed");
+  mkdirSync(stage, { recursive: true });
+  put(desk.file, "an earlier backup");
+  put(newPartialPath(stage, desk.file), "half a backup");
+  await desk.backups.recover();
+  expect(readdirSync(desk.outside)).toEqual(["all.qzbackup", "user-data"]);
 });
 
 const endpoint = (id: string, host: string) => ({ id, name: id, baseUrl: `https://${host}/v1` });

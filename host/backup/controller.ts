@@ -4,6 +4,7 @@ import { rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { BackupPreview, BackupRestored, BackupSummary, BackupTheme } from "#api";
 import { mkdirPrivate } from "#disk";
+import { removePartialFile } from "./archive/partial-file.ts";
 import { ensure } from "./error.ts";
 import { realPath } from "./files.ts";
 import type { BackupLayout } from "./layout.ts";
@@ -203,6 +204,7 @@ async function orRemoving<Result>(stage: string, work: () => Promise<Result>): P
 
 async function removeStage(stage: string): Promise<void> {
   ensure(!isLink(stage), "backup_invalid");
+  await removePartialFile(stage);
   await rm(stage, { recursive: true, force: true });
 }
 

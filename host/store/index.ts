@@ -103,4 +103,4 @@ export {
   tokenizeQuery,
 } from "./search/tokenizer.ts";
 export type { VersionRecord } from "./provenance/versions.ts";
-export { eraseAndOptimize } from "./removal/wipe.ts";
+export { finishErasure } from "./removal/erasure.ts";

@@ -1,6 +1,6 @@
 import { createDecipheriv, createHash } from "node:crypto";
 import { createReadStream, createWriteStream } from "node:fs";
-import { open, rm, writeFile } from "node:fs/promises";
+import { open, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
@@ -18,6 +18,13 @@ import {
 } from "../manifest.ts";
 import { safeArchivePath } from "../paths.ts";
 import { derive, LONGEST_PASSWORD, readPrefix, TAG_BYTES } from "./prefix.ts";
+
+/** How many bytes may wait between two steps, so that reading, unpacking, hashing and writing overlap. */
+const AHEAD = 8 * MEBIBYTE;
+const GUNZIP = { chunkSize: MEBIBYTE, highWaterMark: AHEAD };
+
+const newFile = (path: string, mode: number) =>
+  createWriteStream(path, { flags: "wx", mode, highWaterMark: AHEAD });
 
 /** Unpacks a backup into an empty folder and checks every byte. After a failure the caller removes the folder. */
 export async function extractArchive(
@@ -46,7 +53,7 @@ export async function extractArchive(
     pipeline(
       createReadStream(path, { start, end: end - 1, highWaterMark: MEBIBYTE }),
       decipher.setAAD(prefix).setAuthTag(tag),
-      createWriteStream(payload, { flags: "wx", mode: 0o600 }),
+      newFile(payload, 0o600),
     ),
   );
   const manifest = await unpack(payload, 0, stage);
@@ -57,7 +64,7 @@ export async function extractArchive(
 function unpack(path: string, start: number, stage: string): Promise<BackupManifest> {
   return failingAs("backup_corrupt", async () => {
     await using packed = createReadStream(path, { start, highWaterMark: MEBIBYTE });
-    const unpacked = packed.pipe(createGunzip({ chunkSize: MEBIBYTE }));
+    const unpacked = packed.pipe(createGunzip(GUNZIP));
     packed.on("error", (error) => unpacked.destroy(error));
     const reader = new Reader(unpacked);
     const manifest = await readManifest(reader);
@@ -103,7 +110,7 @@ async function unpackFile(reader: Reader, entry: BackupEntry, target: string): P
     }
   }
   mkdirPrivate(dirname(target));
-  await writeFile(target, content(), { flag: "wx", mode: entry.executable ? 0o700 : 0o600 });
+  await pipeline(content(), newFile(target, entry.executable ? 0o700 : 0o600));
   ensure(hash.digest("hex") === entry.sha256, "backup_corrupt");
 }
 

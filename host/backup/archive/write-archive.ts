@@ -1,12 +1,13 @@
 import { createCipheriv, randomBytes } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { rename, rm, writeFile } from "node:fs/promises";
+import { rename, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
 import { ensure } from "../error.ts";
 import { flushFolder, MEBIBYTE } from "../files.ts";
 import { LONGEST_MANIFEST, type BackupManifest } from "../manifest.ts";
+import { newPartialPath, removePartialFile } from "./partial-file.ts";
 import { derive, framed, LONGEST_PASSWORD, prefixOf } from "./prefix.ts";
 
 const SHORTEST_PASSWORD = 8;
@@ -21,14 +22,14 @@ export async function writeArchive(
   const length = password?.length ?? SHORTEST_PASSWORD;
   ensure(length >= SHORTEST_PASSWORD && length <= LONGEST_PASSWORD, "backup_password_length");
   const payload = compressed(pieces(root, manifest));
-  const temporary = `${destination}.${randomBytes(12).toString("hex")}.partial`;
+  const temporary = newPartialPath(root, destination);
   try {
     const content = password === undefined ? plain(payload) : enciphered(payload, password);
     await writeFile(temporary, content, { flag: "wx", mode: 0o600, flush: true });
     await rename(temporary, destination);
     await flushFolder(dirname(destination));
   } finally {
-    await rm(temporary, { force: true });
+    await removePartialFile(root);
   }
 }
 

@@ -1,7 +1,7 @@
 import { existsSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { BackupSummary } from "#api";
-import { eraseAndOptimize } from "#store";
+import { finishErasure } from "#store";
 import { changing, countRows, reading } from "../databases.ts";
 import { ensure } from "../error.ts";
 import { hashFile, realPath } from "../files.ts";
@@ -14,16 +14,19 @@ import {
   summary,
   type BackupEntry,
 } from "../manifest.ts";
-import { BackupThread } from "../thread.ts";
+import type { BackupThread } from "../thread.ts";
 import { asSourceFault, rawCopyOf, type Gathered } from "./gather.ts";
 
-/** Checks, compacts and measures the copies in a stage, while the library is open again. */
-export async function finishSnapshot(gathered: Gathered, stage: string): Promise<BackupSummary> {
+/** Checks, compacts and measures the copies in a stage, while the library is open again. The helper checks. */
+export async function finishSnapshot(
+  gathered: Gathered,
+  stage: string,
+  helper: BackupThread,
+): Promise<BackupSummary> {
   const { layout, files, databases, directories, issues } = gathered;
   ensure(files.length + databases.length <= MOST_ENTRIES, "backup_too_large");
-  await using helper = new BackupThread();
   const [ofFiles, ofDatabases] = await Promise.all([
-    helper.ask("measure", stage, files),
+    measure(stage, files),
     finishDatabases(helper, stage, databases),
   ]);
   const entries = [...ofDatabases, ...ofFiles];
@@ -55,7 +58,7 @@ async function finishDatabases(
     const raw = rawCopyOf(stage, path);
     try {
       // Words of deleted records must not travel.
-      if (kind === "memory") changing(raw, eraseAndOptimize);
+      if (kind === "memory") changing(raw, finishErasure);
       const [, entry] = await Promise.all([
         helper.ask("validateDatabase", raw, kind),
         compact(stage, path),
@@ -74,7 +77,7 @@ async function compact(stage: string, path: string): Promise<BackupEntry> {
   return measureFile(stage, path);
 }
 
-export async function measure(stage: string, paths: string[]): Promise<BackupEntry[]> {
+async function measure(stage: string, paths: string[]): Promise<BackupEntry[]> {
   const entries: BackupEntry[] = [];
   for (const path of paths) entries.push(await measureFile(stage, path));
   return entries;

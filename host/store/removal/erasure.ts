@@ -89,6 +89,11 @@ export class Erasure {
   }
 }
 
+/** Does all that was requested at once, in a copy of a library that nobody else has open. */
+export function finishErasure(db: SqlDatabase): void {
+  Array.from(eraseDeleted(db));
+}
+
 function warn(error: unknown): void {
   console.warn("[store] deleted words stay in the library file for now:", error);
 }

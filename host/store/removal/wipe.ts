@@ -58,7 +58,7 @@ function memoryTables(db: SqlDatabase): string[] {
 }
 
 /** Takes all deleted words out of the full-text indexes, at once however long it takes. */
-export function eraseAndOptimize(db: SqlDatabase): void {
+function eraseAndOptimize(db: SqlDatabase): void {
   for (const [kind, { table }] of Object.entries(fullTextTables)) {
     const left = `SELECT row_id FROM fulltext_rows WHERE kind = '${kind}' AND item_id IS NULL`;
     db.exec(`DELETE FROM ${table} WHERE rowid IN (${left})`);

@@ -179,6 +179,19 @@ export class SqliteContributionStore {
     );
   }
 
+  /** What the program has ever said of a topic on the strength of any of these memories. */
+  listTopicSummariesOf(memberIds: readonly string[]): ContributionRecord[] {
+    return CONTRIBUTIONS.select(
+      this.#db,
+      `WHERE memory_kind = 'node' AND memory_id IN (SELECT node_id FROM graph_nodes WHERE asset_class = 'nav')
+         AND EXISTS (
+           SELECT 1 FROM json_tree(assertion_json, '$.attributes.graphGrowth.inputRefs')
+           WHERE atom IN (SELECT value FROM json_each(@memberIds))
+         )`,
+      { memberIds: toJson(memberIds) },
+    );
+  }
+
   /** The contributions of many memories in one query; a memory without any is left out. */
   listByMemories(
     memoryKind: MemoryKind,

@@ -1,6 +1,6 @@
 import { getTopicMembers, type MemberRef } from "#access";
-import { withMemoryTx, type ChangeAccumulator } from "#memory";
-import { nowIso, type SqliteStoreImpl } from "#store";
+import { reprojectMany, withMemoryTx, type ChangeAccumulator } from "#memory";
+import { DELETED_SOURCE_QUOTE, nowIso, type SqliteStoreImpl } from "#store";
 import { CANDIDATES } from "../clustering/candidates.ts";
 import { forgetDiscoveriesOf } from "../discovery/records.ts";
 import { retireMembership } from "../hierarchy/memberships.ts";
@@ -9,8 +9,8 @@ import { storeTopicState, topicStates } from "../hierarchy/topic-state.ts";
 import { idsOf } from "../member-refs.ts";
 
 /**
- * Takes deleted memories out of topics, candidates and discoveries, and dissolves the automatic topics that
- * have become too small. With `changes` it is part of the caller's transaction.
+ * Takes deleted memories out of topics, their summaries, candidates and discoveries, and dissolves the automatic
+ * topics that have become too small. With `changes` it is part of the caller's transaction.
  */
 export function reconcileDeletedMembers(
   store: SqliteStoreImpl,
@@ -23,6 +23,7 @@ export function reconcileDeletedMembers(
     );
     return;
   }
+  const { now = nowIso() } = deleted;
   const gone = { node: new Set(deleted.nodeIds), event: new Set(deleted.eventIds) };
   const isGone = ({ kind, id }: MemberRef) => gone[kind].has(id);
   for (const kind of ["node", "event"] as const) {
@@ -44,10 +45,37 @@ export function reconcileDeletedMembers(
       fingerprint: "",
     });
     for (const memberId of idsOf(dissolved ? members : members.filter(isGone))) {
-      retireMembership(store, memberId, topicId, changes, deleted.now ?? nowIso());
+      retireMembership(store, memberId, topicId, changes, now);
     }
     changes.add({ nodeIds: [topicId] });
   }
+  eraseSummaries(store, [...gone.node, ...gone.event], changes, now);
   forgetDiscoveriesOf(store, gone.node);
   for (const tier of [1, 2]) store.settings.delete(CANDIDATES + tier);
+}
+
+/**
+ * A model has summed up a topic in its members' words, and the topic above it in that topic's. Every such name
+ * and summary goes, also an earlier one and that of a dissolved topic. No reader could see them any more, and
+ * the next pass names a living topic anew.
+ */
+function eraseSummaries(
+  store: SqliteStoreImpl,
+  memberIds: string[],
+  changes: ChangeAccumulator,
+  now: string,
+): void {
+  const summaries = store.contributions
+    .listTopicSummariesOf(memberIds)
+    .filter(({ assertion }) => assertion.description !== DELETED_SOURCE_QUOTE);
+  if (summaries.length === 0) return;
+  const erased = { name: DELETED_SOURCE_QUOTE, description: DELETED_SOURCE_QUOTE };
+  for (const { contribId, assertion } of summaries) {
+    store.contributions.updateAssertion(contribId, { ...assertion, ...erased }, now);
+  }
+  const topicIds = [...new Set(summaries.map(({ memoryId }) => memoryId))];
+  const topics = topicIds.map((memoryId) => ({ memoryKind: "node" as const, memoryId }));
+  for (const topic of topics) store.admin.forgetHistory(topic);
+  reprojectMany(store, topics, "graph-growth:deleted-members", changes);
+  eraseSummaries(store, topicIds, changes, now);
 }

@@ -4,6 +4,7 @@ import { DamagedFileError, diskFullText } from "#disk";
 import { messages } from "#language";
 import { ManagementRefusal } from "#managing";
 import { SchemaIncompatibleError } from "#store";
+import { ReadingEndedError } from "#threads";
 import { routeMessages } from "./messages.ts";
 
 /** An expected refusal: its message is for the user, its code for programs. */
@@ -59,6 +60,9 @@ export function errorResponse(error: unknown, label: string): Response {
       code: "schema_incompatible",
       details: { found, expected },
     });
+  }
+  if (error instanceof ReadingEndedError) {
+    return errorAnswer(409, { error: text.libraryChanged, code: "library_changed" });
   }
   if (error instanceof DamagedFileError) {
     return errorAnswer(500, { error: error.message, code: "file_damaged" });

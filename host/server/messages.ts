@@ -10,6 +10,7 @@ export const routeMessages = defineMessages(
     routeNotFound: (method: string, path: string) => `接口不存在:${method} ${path}`,
     invalidRequest: "请求格式不对",
     schemaIncompatible: "记忆库是旧版本,已停止读写;请在设置里重建",
+    libraryChanged: "记忆库刚刚有了变化,请重试",
     internal: "内部错误",
 
     sourceNotFound: (id: string) => `来源不存在:${id}`,
@@ -69,6 +70,7 @@ export const routeMessages = defineMessages(
     invalidRequest: "Invalid request",
     schemaIncompatible:
       "Your memory library is from an older version and is now read-only. Rebuild it in Settings.",
+    libraryChanged: "The memory library has just changed. Please try again.",
     internal: "Internal error",
 
     sourceNotFound: (id) => `Record not found: ${id}`,

@@ -1,4 +1,9 @@
 export { joinHost, startProcess } from "./child-process.ts";
-export { ReadingThread, type Questions, type ValuesOf } from "./reading-thread.ts";
+export {
+  ReadingEndedError,
+  ReadingThread,
+  type Questions,
+  type ValuesOf,
+} from "./reading-thread.ts";
 export { untilAborted } from "./until-aborted.ts";
 export { startWorker, WorkerChannel, WorkerStopped, type WorkerAnswer } from "./worker-channel.ts";

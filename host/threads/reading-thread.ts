@@ -17,6 +17,15 @@ export type ValuesOf<Question> = Question extends (store: never, ...values: infe
   ? Values
   : never;
 
+/** The library was cleared, rebuilt or closed before the question had its answer. Nothing went wrong. */
+export class ReadingEndedError extends Error {
+  override readonly name = "ReadingEndedError";
+
+  constructor() {
+    super(STOPPED);
+  }
+}
+
 /**
  * Answers questions that read much of a library without holding the event loop. Each library gets a thread
  * with a connection of its own. The thread starts with the first question and ends with the library or with
@@ -43,7 +52,7 @@ export class ReadingThread<Known extends Questions> {
     const answer =
       store.path === ":memory:"
         ? this.#answerHere(store, name, values)
-        : this.#channelOf(store).ask({ name, values, locale: currentLocale() });
+        : this.#askThread(store, { name, values, locale: currentLocale() });
     return (await answer) as ReturnType<Known[Name]>;
   }
 
@@ -57,8 +66,16 @@ export class ReadingThread<Known extends Questions> {
     return questions[name]!(store, ...(values as never[]));
   }
 
+  #askThread(store: SqliteStoreImpl, request: ReadingRequest): Promise<unknown> {
+    const channel = this.#channelOf(store);
+    return channel.ask(request).catch((error: unknown) => {
+      // A thread that has crashed keeps its channel.
+      throw this.#channels.get(store) === channel ? error : new ReadingEndedError();
+    });
+  }
+
   #channelOf(store: SqliteStoreImpl): WorkerChannel<ReadingRequest, unknown> {
-    if (store.isClosed) throw new Error(STOPPED);
+    if (store.isClosed) throw new ReadingEndedError();
     const known = this.#channels.get(store);
     if (known) return known;
 

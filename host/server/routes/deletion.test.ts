@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { ingestRoutes, memoryRoutes, sourceRoutes } from "#api";
+import { graphRoutes, ingestRoutes, memoryRoutes, sourceRoutes } from "#api";
 import { setEngineResolver, type AgentEngine } from "#engine";
 import { TOMBSTONE } from "#managing";
 import { onMemoryCleared } from "#memory";
@@ -69,6 +69,19 @@ test("a deletion names what its preview named, and takes the original with it", 
   expect((await remove(sourceIds)).body).toEqual({ ...preview, cleanupWarnings: [] });
   expect(store.graph.listNodes().map(({ name }) => name)).toEqual(["水"]);
   expect(originals()).toHaveLength(1);
+});
+
+test("a question that a wipe cuts off is told to ask again, and is no fault in the log", async () => {
+  const logged = vi.spyOn(console, "error");
+  const started = Promise.withResolvers<void>();
+  const add = store.readers.add.bind(store.readers);
+  vi.spyOn(store.readers, "add").mockImplementation((end) => (started.resolve(), add(end)));
+  const overview = library.ask(graphRoutes.overview);
+  await started.promise;
+  await Promise.all([store.readers.end(), wipe()]);
+  expect(await overview).toMatchObject({ status: 409, body: { code: "library_changed" } });
+  expect(logged).not.toHaveBeenCalled();
+  expect((await library.ask(graphRoutes.overview)).body.nodes).toEqual([]);
 });
 
 test.each([

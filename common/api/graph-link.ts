@@ -56,7 +56,7 @@ export type TopicMergeSuggestion = z.infer<typeof TopicMergeSuggestion>;
 export const GraphLinkResult = z.object({
   runId: z.string(),
   analyzed: Count,
-  /** Skipped: nothing had changed in them. */
+  /** Skipped: the model gave them no name, so they wait for the next run. */
   clusters: z.object({ created: Count, reused: Count, skipped: Count }),
   assigned: Count,
   unassigned: Count,

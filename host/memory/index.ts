@@ -63,3 +63,4 @@ export { reproject, reprojectMany } from "./reproject.ts";
 export { DEFAULT_SCOPE } from "./rows/reprojection.ts";
 export { withMemoryTx, type MemoryTxResult } from "./transaction.ts";
 export { currentWriteOrigin, withWriteOrigin, type WriteOrigin } from "./write-origin.ts";
+export { graphLinkOf, inferenceInfoOf } from "./projection/graph-link.ts";

@@ -12,7 +12,6 @@ export {
 export { governReferenceEdge, supported } from "./governance/govern-reference.ts";
 export { governTopic, splitOff, type TopicOperation } from "./governance/govern-topic.ts";
 export { GraphLinkError } from "./graph-link-error.ts";
-export { graphLinkOf, inferenceInfoOf } from "./graph-link.ts";
 export { isOriginalCitation } from "./hierarchy/citation.ts";
 export { materializeSemanticTopic } from "./hierarchy/materialize.ts";
 export { budgetChars, DEFAULT_HIERARCHY_RULES, type HierarchyRules } from "./hierarchy/rules.ts";

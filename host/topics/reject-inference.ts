@@ -1,8 +1,7 @@
 import type { RejectInferenceResult } from "#api";
-import { reproject, withMemoryTx, type ChangeAccumulator } from "#memory";
+import { graphLinkOf, reproject, withMemoryTx, type ChangeAccumulator } from "#memory";
 import { nowIso, type SqliteStoreImpl } from "#store";
 import { isOneOf, normalizeScope } from "#vocabulary";
-import { graphLinkOf } from "./graph-link.ts";
 
 const LIVE = ["active", "provisional"] as const;
 

@@ -1,10 +1,9 @@
 import { sourceTitleOf } from "#access";
 import type { ClaimItem, EvidenceItem } from "#api";
-import { projectClaims, statementOf, type ProjectedClaim } from "#memory";
+import { inferenceInfoOf, projectClaims, statementOf, type ProjectedClaim } from "#memory";
 import { canApplyAttributionToSource } from "#publishing";
 import type { ContributionRecord, EvidenceRecord, SourceRecord, SqliteStoreImpl } from "#store";
 import { isObject } from "#text";
-import { inferenceInfoOf } from "#topics";
 import { opinionStateOf } from "#vocabulary";
 
 export type ClaimsAndEvidence = { claims: ClaimItem[]; evidence: EvidenceItem[] };

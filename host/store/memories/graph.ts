@@ -1,10 +1,10 @@
-import type {
-  Relation,
+import {
   AssetClass,
-  CallState,
-  EdgeStatus,
-  LifecycleStatus,
-  Scope,
+  type CallState,
+  type EdgeStatus,
+  type LifecycleStatus,
+  type Relation,
+  type Scope,
 } from "#vocabulary";
 import { parseJson, toJson } from "../sql/columns.ts";
 import { Conditions, LISTED, pageLimit } from "../sql/conditions.ts";
@@ -180,9 +180,19 @@ export class SqliteGraphStore {
       .map((row) => row.node_id);
   }
 
-  /** The visible nodes that changed last, and the edges between them. */
-  readGraph(): { nodes: NodeRecord[]; edges: EdgeRecord[] } {
-    const nodes = this.listNodes({ limit: MOST_NODES });
+  /** Those of the visible nodes that changed last which are of these classes, and the edges between them. */
+  readGraph(classes: readonly AssetClass[] = AssetClass): {
+    nodes: NodeRecord[];
+    edges: EdgeRecord[];
+  } {
+    const { sql, parameters } = this.#filter({ limit: MOST_NODES });
+    const nodes = NODES.select(
+      this.#db,
+      `WHERE rowid IN (SELECT rowid FROM graph_nodes ${sql}) AND +asset_class IN ${LISTED}
+       ORDER BY updated_at DESC, rowid DESC`,
+      ...parameters,
+      listText(classes),
+    );
     const ids = toJson(nodes.map(({ nodeId }) => nodeId));
     const edges = EDGES.select(
       this.#db,

@@ -43,6 +43,15 @@ export class SqliteChunkStore {
       .get(sourceId)!.stamp;
   }
 
+  /** The id and the text of each chunk of a source's current version, for who reads very many. */
+  textsOf(sourceId: string): [chunkId: string, content: string][] {
+    return this.#db
+      .prepare(
+        "SELECT chunk_id, content FROM source_chunks WHERE source_id = ? AND content_version = ?",
+      )
+      .values(sourceId, this.currentVersion(sourceId)) as [string, string][];
+  }
+
   /** A source's chunks in their order, of its current content version unless the page names one. */
   listBySource(sourceId: string, page: ChunkPage = {}): ChunkRecord[] {
     const version = page.contentVersion ?? this.currentVersion(sourceId);

@@ -1,9 +1,8 @@
-import { readInBulk, restrictedChunksAmong } from "#access";
+import { buildNodeHit, readInBulk, restrictedChunksAmong } from "#access";
 import type { EntityAttention } from "#api";
 import { ATTENTION_PREFIX } from "#managing";
 import { nowIso, type SqliteStoreImpl } from "#store";
 import { entriesUnder } from "../discovery/records.ts";
-import { participantOf } from "../participant.ts";
 import { gateContext } from "../read-context.ts";
 import { familyOf } from "./family.ts";
 import { mentionsIn, searchedNames, type NamedEntity } from "./mentions.ts";
@@ -40,9 +39,10 @@ export function entityAttention(
   const namedIn = new Map<string, NamedEntity[]>();
   const ids = entityIds ?? store.graph.listNodeIds({ assetClass: "entity", limit: 20_000 });
   for (const node of readInBulk(context, "node", ids)) {
-    const entity = node.assetClass === "entity" && participantOf(context, node);
-    if (!entity) continue;
-    const { nodeId, name, aliases, claims } = entity;
+    const { nodeId, assetClass, name, aliases } = node;
+    const admission = assetClass === "entity" ? buildNodeHit(context, node) : null;
+    if (!admission?.allowed) continue;
+    const { claims } = admission.hit;
     tallies.set(nodeId, { times: new Map(), scannedSources: new Set() });
     const named = { nodeId, names: searchedNames(name, aliases) };
     for (const sourceId of new Set(claims.flatMap((claim) => claim.sourceId ?? []))) {

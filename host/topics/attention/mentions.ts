@@ -20,7 +20,7 @@ export function mentionsIn(
   entities: readonly NamedEntity[],
 ): Mention[] {
   const mentions: Mention[] = [];
-  for (const { chunkId, content } of store.chunks.listBySource(sourceId)) {
+  for (const [chunkId, content] of store.chunks.textsOf(sourceId)) {
     for (const { nodeId, names } of entities) {
       for (const span of spansOf(names, content)) mentions.push({ nodeId, chunkId, ...span });
     }

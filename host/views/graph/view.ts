@@ -1,13 +1,9 @@
 import type { EntityAttention, GraphEdge, GraphNode, GraphResponse, GraphView } from "#api";
 import { messages } from "#language";
-import { nowIso, type NodeRecord, type SqliteStoreImpl } from "#store";
-import {
-  buildHierarchyView,
-  entityAttention,
-  inferenceInfoOf,
-  listDiscoveries,
-  type HierarchyView,
-} from "#topics";
+import { inferenceInfoOf } from "#memory";
+import { nowIso, type SqliteStoreImpl } from "#store";
+import { buildHierarchyView, entityAttention, listDiscoveries, type HierarchyView } from "#topics";
+import type { AssetClass } from "#vocabulary";
 import { toGraphEdge, toGraphNode } from "../graph-items.ts";
 import { viewMessages } from "../messages.ts";
 import { keptMentions } from "./kept-mentions.ts";
@@ -22,15 +18,19 @@ const SELF = "self";
  * everything as it is stored. It takes seconds in a large library, so it belongs into a reading thread.
  */
 export function readGraphView(store: SqliteStoreImpl, view?: GraphView): GraphResponse {
-  const graph = view ? VIEWS[view](store) : withDegrees(storedGraph(store, () => true));
+  const graph = view ? VIEWS[view](store) : withDegrees(storedGraph(store));
   return { ...graph, memories: [], generatedAt: nowIso() };
 }
 
 const VIEWS = { knowledge: knowledgeView, relations: relationsView };
 
-function storedGraph(store: SqliteStoreImpl, belongs: (node: NodeRecord) => boolean): Graph {
-  const stored = store.graph.readGraph();
-  const kept = stored.nodes.filter((node) => shown(node) && belongs(node));
+function storedGraph(
+  store: SqliteStoreImpl,
+  classes?: AssetClass[],
+  hiddenIds?: ReadonlySet<string>,
+): Graph {
+  const stored = store.graph.readGraph(classes);
+  const kept = stored.nodes.filter((node) => shown(node) && !hiddenIds?.has(node.nodeId));
   const ids = new Set(kept.map(({ nodeId }) => nodeId));
   const tags = store.tags.listForNodes([...ids]);
   const clusters = new Map(store.structure.listClusterStates().map((c) => [c.nodeId, c]));
@@ -58,10 +58,7 @@ export function linkInference(store: SqliteStoreImpl, edgeId: string) {
 function knowledgeView(store: SqliteStoreImpl): Graph {
   const hierarchy = buildHierarchyView(store);
   const hidden = new Set(hierarchy.hiddenTopicIds);
-  const { nodes, edges: stored } = storedGraph(
-    store,
-    ({ assetClass, nodeId }) => assetClass !== "entity" && !hidden.has(nodeId),
-  );
+  const { nodes, edges: stored } = storedGraph(store, ["knowledge", "cognition", "nav"], hidden);
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   for (const { nodeId, tier, memberRefs, sourceCount, composition } of hierarchy.topics) {
     const node = byId.get(nodeId);
@@ -104,7 +101,7 @@ function markDiscoveries(store: SqliteStoreImpl, edges: GraphEdge[]): void {
 }
 
 function relationsView(store: SqliteStoreImpl): Graph {
-  const { nodes, edges } = withDegrees(storedGraph(store, (node) => node.assetClass === "entity"));
+  const { nodes, edges } = withDegrees(storedGraph(store, ["entity"]));
   for (const edge of edges) edge.family = "objective";
   const entityIds = nodes.map(({ nodeId }) => nodeId);
   const attention = entityAttention(store, { entityIds, scan: keptMentions(store) });

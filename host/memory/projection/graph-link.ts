@@ -20,7 +20,7 @@ export function graphLinkOf(
   return GraphLink.safeParse(contribution.assertion.attributes?.graphLink).data ?? null;
 }
 
-/** The same for readers, with the model's reason. */
+/** That audit as readers are shown it, with the model's reason. */
 export function inferenceInfoOf(
   contribution: ContributionRecord | null | undefined,
 ): InferenceInfo | null {

@@ -1,5 +1,5 @@
 import type { HitAdmission, HitContext } from "#access";
-import { countHits, type SearchHit } from "#store";
+import { countHits, type SearchHit, type SearchPage } from "#store";
 import { isAskedFor, readRecallCandidate } from "./candidate.ts";
 import type { RecallRequest, RecallTarget, SemanticCandidate } from "./request.ts";
 import { retrievalUnits } from "./retrieval-units.ts";
@@ -45,7 +45,8 @@ export class Findings {
   readonly #request: RecallRequest;
   readonly #search: SearchTerms;
   readonly #findings = new Map<string, Finding | null>();
-  readonly #named = new Set<string>();
+  /** The ids of the nodes that the question names. */
+  #named: ReadonlySet<string> = new Set();
   readonly #textRanks = new Map<string, number>();
 
   constructor(context: HitContext, request: RecallRequest, search: SearchTerms) {
@@ -54,11 +55,15 @@ export class Findings {
     this.#search = search;
   }
 
-  /** A person is a node in each of thousands of records. Those found in no other way follow by their keys. */
-  addNamed(nodeIds: readonly string[]): void {
-    for (const nodeId of nodeIds) this.#named.add(`node:${nodeId}`);
+  /**
+   * Adds the nodes that are called as the question says, in the order of their ids, and those that its words
+   * stand for. A person is a node in each of thousands of records, so only enough of those are read.
+   */
+  addNamed(called: readonly string[], meant: readonly string[]): void {
+    this.#named = new Set([...called, ...meant]);
+    for (const memoryId of meant) this.#read({ kind: "node", memoryId });
     let admitted = 0;
-    for (const memoryId of new Set(nodeIds.toSorted())) {
+    for (const memoryId of called) {
       if (this.#read({ kind: "node", memoryId }) && ++admitted > this.#request.limit) return;
     }
   }
@@ -86,14 +91,13 @@ export class Findings {
       isAskedFor(kind, this.#request),
     );
     const pageSize = Math.max(8, this.#request.limit * PAGE_FACTOR);
-    const first = kinds.map((kind) => this.#page(kind, 0, pageSize));
-    if (this.#addPages(first, pageSize)) return;
-    // Sorting all that match is what takes the time, so the other pages come in one go.
-    const rest = kinds
-      .filter((_, index) => first[index]!.more)
-      .map((kind) => this.#page(kind, pageSize, pageSize * (MOST_PAGES - 1)));
-    if (this.#addPages(rest, pageSize)) return;
-    this.isExhausted = rest.some(({ more }) => more);
+    // Sorting all that match is what takes the time, so every page comes from one search.
+    const found = kinds.map((kind) => ({ kind, ...this.#find(kind, pageSize * MOST_PAGES) }));
+    const pages = (offset: number, end?: number) =>
+      found.map(({ kind, items }) => ({ kind, offset, items: items.slice(offset, end) }));
+    if (this.#addPages(pages(0, pageSize), pageSize)) return;
+    if (this.#addPages(pages(pageSize), pageSize)) return;
+    this.isExhausted = found.some(({ more }) => more);
   }
 
   /** Everything found, best first. */
@@ -119,8 +123,8 @@ export class Findings {
       this.scanned += items.length;
       for (const [index, { id }] of items.entries()) {
         this.#textRanks.set(`${kind}:${id}`, offset + index + 1);
-        if (this.#named.has(`${kind}:${id}`)) this.#read({ kind, memoryId: id });
       }
+      if (kind === "node") this.#readNamed(items);
     }
     const length = Math.max(0, ...pages.map(({ items }) => items.length));
     for (let index = 0; index < length; index++) {
@@ -132,16 +136,25 @@ export class Findings {
         const row = items[index];
         if (!row) continue;
         // Most rows without enough words are told by the index alone.
-        const finding = this.#covers(row.tokens) && this.#read({ kind, memoryId: row.id });
+        const finding = this.#covers(row.tokens()) && this.#read({ kind, memoryId: row.id });
         if (finding === false || finding?.isCovered === false) this.rules.add("term_coverage");
       }
     }
     return false;
   }
 
-  /** These come first whatever their score. */
+  /** Of the named nodes those come first that the words find best. */
+  #readNamed(rows: readonly SearchHit[]): void {
+    let best = 0;
+    for (const { id } of rows) {
+      const finding = this.#named.has(id) ? this.#read({ kind: "node", memoryId: id }) : null;
+      if (finding?.hasEveryTerm && ++best >= this.#request.limit) return;
+    }
+  }
+
+  /** Rows with every term of the question come first whatever their score. */
   #readWithEveryTerm({ kind, items }: WordedPage): void {
-    const rows = items.values().filter(({ tokens }) => this.#holdsEveryTerm(tokens));
+    const rows = items.values().filter(({ tokens }) => this.#holdsEveryTerm(tokens()));
     for (const { id } of rows.take(this.#request.limit)) this.#read({ kind, memoryId: id });
   }
 
@@ -164,12 +177,12 @@ export class Findings {
     );
   }
 
-  #page(kind: WordedPage["kind"], offset: number, limit: number): WordedPage {
+  #find(kind: SearchHit["kind"], limit: number): SearchPage {
     const { search } = this.#context.store;
     const { terms } = this.#search;
     const find = { node: "nodes", event: "events", chunk: "chunks" } as const;
     const sourceIds = this.#request.filters?.sourceIds;
-    return { kind, offset, ...search[find[kind]](terms, { limit, offset, sourceIds }) };
+    return search[find[kind]](terms, { limit, sourceIds });
   }
 
   /** Reads a memory once, however often it is found. */
@@ -183,7 +196,7 @@ export class Findings {
       const isCovered = this.#covers(admission.visibleText);
       const hasEveryTerm = this.#holdsEveryTerm(admission.visibleText);
       const found = {
-        exact: this.#named.has(key),
+        exact: target.kind === "node" && this.#named.has(target.memoryId),
         semanticRank: null,
         nearClaims: new Set<string>(),
       };
@@ -210,5 +223,4 @@ type WordedPage = {
   kind: SearchHit["kind"];
   offset: number;
   items: SearchHit[];
-  more: boolean;
 };

@@ -173,6 +173,17 @@ test("the best of many are returned, and the rest is not kept quiet", () => {
   expect(ask(store, { query: "茶叶" }).meta.coverage.unfinishedSourcesInScope).toBe(0);
 });
 
+test("of a person in many records, the nodes that the words find best come first, however late they were made", () => {
+  const store = openTestStore();
+  const nodeIds = Array.from({ length: 20 }, (_, index) => {
+    const description = "potter ".repeat(20 - index);
+    return remember(store, { ...PERSON, name: "Maria", description }).memoryId;
+  });
+  const answer = ask(store, { query: "Maria", scope: "assets", limit: 3 });
+  expect(ids(answer)).toEqual(nodeIds.toReversed().slice(0, 3));
+  expect(answer.meta.status).toBe("truncated");
+});
+
 const localTime = (day: number, hour: number) => new Date(2026, 2, day, hour).toISOString();
 const matching = (pattern: RegExp) => expect.stringMatching(pattern);
 

@@ -38,7 +38,7 @@ export function runRecall(
   const minHits = minHitsRequired(ownTerms.length);
 
   const findings = new Findings(context, request, { terms, ownTerms, minHits });
-  findings.addNamed([...store.search.exactNodes(normalizeName(query)), ...dictionary.nodeIds]);
+  findings.addNamed(store.search.exactNodes(normalizeName(query)), dictionary.nodeIds);
   if (semantic) findings.addSimilar(semantic.candidates);
   findings.addWorded();
 

@@ -19,11 +19,11 @@ test("a phrase finds the nodes that are called exactly so, however it is written
     store.graph.writeNode(sampleNode({ nodeId, ...fields }), "");
   }
   expect(store.search.exactNodes("sqlite")).toEqual([
-    "plain",
-    "spaced",
-    "quoted",
     "alias",
     "claim",
+    "plain",
+    "quoted",
+    "spaced",
   ]);
   expect(store.search.exactNodes("")).toEqual([]);
 });

@@ -18,9 +18,11 @@ export type CoverageScope = {
   withoutSensitive: boolean;
 };
 
-/** The sources whose latest run is not done, or that have none. */
+/** The sources whose latest run is not done, or that have none. Two counts tell that nearly always all have one. */
 const UNFINISHED = `
-  SELECT source_id FROM sources
+  SELECT source_id FROM (
+      SELECT 1 WHERE (SELECT count(*) FROM sources) > (SELECT count(DISTINCT source_id) FROM extraction_runs)
+    ) CROSS JOIN sources
     WHERE NOT EXISTS (SELECT 1 FROM extraction_runs WHERE source_id = sources.source_id)
   UNION ALL SELECT source_id FROM extraction_runs AS run
     WHERE status IN ${among(RunStatus.filter((status) => status !== "done"))} AND rowid = (

@@ -8,8 +8,8 @@ export type SearchHit = {
   id: string;
   /** The bm25 score: negative, and the smaller the better. */
   rank: number;
-  /** The text as it is indexed; a term stands in it just where it stands in the text (see countHits). */
-  tokens: string;
+  /** Reads the text as it is indexed; a term stands in it just where it stands in the text (see countHits). */
+  tokens: () => string;
 };
 
 /** Hits, best first. */
@@ -25,13 +25,17 @@ export type SearchPageOptions = {
 /** Searches what is written in the memory. Whoever asks decides how good a hit must be. */
 export class SqliteSearchStore {
   readonly #db: SqlDatabase;
-  readonly #exactNodes: SqlStatement<{ node_id: string }>;
+  readonly #exactNodes: SqlStatement<{ ids: string }>;
 
   constructor(db: SqlDatabase) {
     this.#db = db;
+    // A name may stand on thousands of nodes, so none of their rows is read.
     this.#exactNodes = db.prepare(
-      `SELECT node_id FROM graph_nodes WHERE visibility <> 'hidden'
-       AND node_id IN (SELECT node_id FROM node_names WHERE name_key = ?) ORDER BY rowid`,
+      `SELECT json_group_array(node_id) AS ids FROM (
+         SELECT node_id FROM node_names WHERE name_key = ?
+         AND node_id NOT IN (SELECT node_id FROM graph_nodes WHERE visibility = 'hidden')
+         ORDER BY node_id
+       )`,
     );
   }
 
@@ -47,15 +51,15 @@ export class SqliteSearchStore {
     return this.#page("event", terms, options);
   }
 
-  /** The nodes, not hidden, that are called exactly so; the phrase is in normal form. */
+  /** The nodes, not hidden, that are called exactly so, in the order of their ids; the phrase is in normal form. */
   exactNodes(phrase: string): string[] {
-    return this.#exactNodes.all(phrase).map((row) => row.node_id);
+    return JSON.parse(this.#exactNodes.get(phrase)!.ids) as string[];
   }
 
   #page(kind: FullTextKind, terms: readonly string[], options: SearchPageOptions): SearchPage {
     const expression = buildMatchExpression(terms);
     if (expression === null) return { items: [], more: false };
-    const { table, id } = fullTextTables[kind];
+    const { table } = fullTextTables[kind];
     const limit = Math.max(Math.trunc(options.limit) || 1, 1);
     const offset = Math.max(Math.trunc(options.offset ?? 0) || 0, 0);
     const sourceIds =
@@ -64,16 +68,19 @@ export class SqliteSearchStore {
       sourceIds.length > 0
         ? `EXISTS (SELECT 1 FROM fulltext_rows WHERE row_id = ${table}.rowid AND source_id IN ${LISTED})`
         : `+rowid NOT IN (SELECT row_id FROM fulltext_rows WHERE kind = '${kind}' AND item_id IS NULL)`;
-    // One row more tells whether there are more. Only row ids are sorted; the page alone is read.
+    // One row more tells whether there are more. Only row ids are sorted, and no text is read yet.
     const rows = this.#db
-      .prepare<Omit<SearchHit, "kind">>(
-        `SELECT ${id} AS id, score AS rank, tokens FROM (
+      .prepare<{ id: string; rank: number; place: number }>(
+        `SELECT item_id AS id, score AS rank, place FROM (
            SELECT rowid AS place, bm25(${table}) AS score FROM ${table} WHERE ${table} MATCH ?
            AND ${isWanted} ORDER BY score, place LIMIT ? OFFSET ?
-         ) CROSS JOIN ${table} ON ${table}.rowid = place ORDER BY score, place`,
+         ) CROSS JOIN fulltext_rows ON row_id = place ORDER BY score, place`,
       )
       .all(expression, ...sourceIds, limit + 1, offset);
-    const items = rows.slice(0, limit).map((row) => ({ kind, ...row }));
+    const text = this.#db.prepare<{ tokens: string }>(`SELECT tokens FROM ${table} WHERE rowid = ?`);
+    const items = rows.slice(0, limit).map(({ id, rank, place }) => {
+      return { kind, id, rank, tokens: () => text.get(place)?.tokens ?? "" };
+    });
     return { items, more: rows.length > limit };
   }
 }

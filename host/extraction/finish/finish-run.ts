@@ -1,3 +1,4 @@
+import { diskFullText } from "#disk";
 import type { AgentEngine } from "#engine";
 import { messages } from "#language";
 import { completeRun, publishRun, type RunParams } from "#publishing";
@@ -32,7 +33,8 @@ export function publish({ store, runId }: Attempt, windows: number): void {
   try {
     outcomes = publishRun(store, runId).result;
   } catch (error) {
-    throw new ExtractionFailure(messages(pipelineMessages).publishFailed(messageOf(error)));
+    const reason = diskFullText(error) ?? messageOf(error);
+    throw new ExtractionFailure(messages(pipelineMessages).publishFailed(reason));
   }
   if (outcomes) console.info(`[extract] published run=${runId} windows=${windows}`);
 }

@@ -77,7 +77,9 @@ export class SqliteSearchStore {
          ) CROSS JOIN fulltext_rows ON row_id = place ORDER BY score, place`,
       )
       .all(expression, ...sourceIds, limit + 1, offset);
-    const text = this.#db.prepare<{ tokens: string }>(`SELECT tokens FROM ${table} WHERE rowid = ?`);
+    const text = this.#db.prepare<{ tokens: string }>(
+      `SELECT tokens FROM ${table} WHERE rowid = ?`,
+    );
     const items = rows.slice(0, limit).map(({ id, rank, place }) => {
       return { kind, id, rank, tokens: () => text.get(place)?.tokens ?? "" };
     });

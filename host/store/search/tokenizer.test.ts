@@ -15,6 +15,8 @@ test.each([
 test.each([
   ["SQLite 数据库的设计 数据库", "sqlite 据库 数据 设计"],
   ["他们现在做什么工作", "们现 在做 工作"],
+  ["What does Maria think about the kiln?", "kiln maria"],
+  ["what to do", "do to what"],
   ["看法", "看法"],
   ["我的看法", "的看 看法"],
 ])("%s is searched by %s", (query, terms) => {

@@ -58,7 +58,8 @@ async function setUp({ isPatient = false } = {}) {
     return transcriber.transcribe(recording, { state, signal, onStatus });
   }
   const steps = () => backend.requests.map(({ step }) => step).join(" ");
-  return { backend, seen, transcribe, steps };
+  const release = () => transcriber.release!({ state });
+  return { backend, seen, transcribe, release, steps };
 }
 
 test("a recording is uploaded, followed to its end, stored, and only then deleted there", async () => {
@@ -187,6 +188,23 @@ test.for<[Step, number, string]>([
   backend.requests.length = 0;
   await transcribe();
   expect(steps()).toBe(rest);
+});
+
+test("a stop between storing the transcript and its acknowledgement is made up for, once", async () => {
+  const { backend, seen, transcribe, release } = await setUp();
+  const stop = new AbortController();
+  backend.fail("ack", "silence");
+  backend.onRequest = ({ step }) => step === "ack" && stop.abort();
+  await expect(transcribe(stop.signal)).rejects.toThrow("Transcription cancelled");
+  expect([seen.transcript, backend.tasks.size]).toEqual([TWO_SPEAKERS, 1]);
+
+  seen.key = "another";
+  await release();
+  expect(backend.asked("ack")).toHaveLength(1);
+  seen.key = ACCESS_KEY;
+  await release();
+  await release();
+  expect([seen.checkpoint, backend.tasks.size, backend.asked("ack").length]).toEqual([null, 0, 2]);
 });
 
 test("cancelling ends a pause at once", async () => {

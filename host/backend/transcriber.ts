@@ -41,12 +41,16 @@ export function createBackendTranscriber(options: TranscriberOptions): Transcrib
     async transcribe(recording, run) {
       try {
         run.signal?.throwIfAborted();
-        return await new Transcription(options, recording, run).finish();
+        return await new Transcription(options, run).finish(recording);
       } catch (error) {
         if (!run.signal?.aborted) throw error;
         throw new DOMException(options.t("transcribe.cancelled"), "AbortError");
       }
     },
+    release: (run) =>
+      new Transcription(options, run)
+        .releaseLeftover()
+        .catch((error: unknown) => options.log(`转写 ack 失败:${messageOf(error)}`)),
   };
 }
 
@@ -64,24 +68,21 @@ class TaskLost extends Error {}
 /** One attempt at one recording. */
 class Transcription {
   readonly #options: TranscriberOptions;
-  readonly #recording: Recording;
   readonly #run: Run;
   #owner = "";
   #checkpoint: Checkpoint | null = null;
   #duration: { durationMs?: number } = {};
 
-  constructor(options: TranscriberOptions, recording: Recording, run: Run) {
+  constructor(options: TranscriberOptions, run: Run) {
     this.#options = options;
-    this.#recording = recording;
     this.#run = run;
   }
 
-  async finish(): Promise<Transcript> {
-    const { client, t, log } = this.#options;
-    const { state, signal, onStatus } = this.#run;
-    this.#owner = transcriptionOwner(client.baseUrl, await this.#key());
-    this.#checkpoint = await readTranscriptionCheckpoint(state, this.#owner, t);
-    const durationMs = await this.#recording.probeDurationMs();
+  async finish(recording: Recording): Promise<Transcript> {
+    const { log } = this.#options;
+    const { signal, onStatus } = this.#run;
+    await this.#readCheckpoint();
+    const durationMs = await recording.probeDurationMs();
     if (durationMs && durationMs <= MAX_DURATION_MS) this.#duration = { durationMs };
 
     let retries = 0;
@@ -90,7 +91,7 @@ class Transcription {
     for (;;) {
       signal?.throwIfAborted();
       try {
-        return await this.#takeResult(await this.#advance());
+        return await this.#takeResult(await this.#advance(recording));
       } catch (error) {
         signal?.throwIfAborted();
         if (isRefusal(error, 409, "upload_incomplete") && !hasUploadedAgain) {
@@ -110,14 +111,27 @@ class Transcription {
     }
   }
 
+  /** Gives back the task that a finished transcription's checkpoint still names, if there is one. */
+  async releaseLeftover(): Promise<void> {
+    if ((await this.#run.state.read()) === null) return;
+    await this.#readCheckpoint();
+    await this.#release();
+  }
+
+  async #readCheckpoint(): Promise<void> {
+    const { client, t } = this.#options;
+    this.#owner = transcriptionOwner(client.baseUrl, await this.#key());
+    this.#checkpoint = await readTranscriptionCheckpoint(this.#run.state, this.#owner, t);
+  }
+
   /** Leads the task from where the checkpoint stands to its end. */
-  async #advance(): Promise<Task> {
+  async #advance(recording: Recording): Promise<Task> {
     const { onStatus } = this.#run;
-    const checkpoint = this.#checkpoint ?? (await this.#create());
+    const checkpoint = this.#checkpoint ?? (await this.#create(recording));
     const { id } = checkpoint;
     let task = await this.#get(id);
     if (task.status === "created") {
-      if (checkpoint.stage === "created") await this.#upload(checkpoint);
+      if (checkpoint.stage === "created") await this.#upload(checkpoint, recording.bytes);
       task = await this.#ask(transcribeRoutes.start, { params: { id }, body: this.#duration });
     }
     if (isFinal(task)) return task;
@@ -132,8 +146,7 @@ class Transcription {
     return task;
   }
 
-  async #create(): Promise<Checkpoint> {
-    const { bytes, filename, mime, ref } = this.#recording;
+  async #create({ bytes, filename, mime, ref }: Recording): Promise<Checkpoint> {
     this.#run.onStatus?.("uploading");
     const file = { filename, mime: mime || "application/octet-stream", size: bytes.size };
     const body = { ...file, ...(ref && { ref }), ...this.#duration };
@@ -158,13 +171,13 @@ class Transcription {
     }
   }
 
-  async #upload(checkpoint: Checkpoint): Promise<void> {
+  async #upload(checkpoint: Checkpoint, bytes: Blob): Promise<void> {
     if (Date.now() >= checkpoint.expiresAt) {
       await this.#release();
       throw new TaskLost();
     }
     this.#run.onStatus?.("uploading");
-    const status = await upload(checkpoint.upload, this.#recording.bytes, this.#run.signal);
+    const status = await upload(checkpoint.upload, bytes, this.#run.signal);
     if (status < 200 || status > 299) {
       const text = this.#options.t("transcribe.uploadFailed", { status });
       throw new BackendError(status, "upload", text);
@@ -186,12 +199,16 @@ class Transcription {
     throw new Error(t(`transcribe.failed.${errorCode}`));
   }
 
-  /** Tells the backend to delete the task, and forgets it whatever the answer. */
+  /**
+   * Tells the backend to delete the task, and forgets it whatever the answer. A stop that cuts the
+   * request off leaves the checkpoint, so that the next attempt asks again.
+   */
   async #release(): Promise<void> {
     const { id } = this.#checkpoint!;
-    await this.#ask(transcribeRoutes.ack, { params: { id } }).catch((error: unknown) =>
-      this.#options.log(`转写 ack 失败 ${id}:${messageOf(error)}`),
-    );
+    await this.#ask(transcribeRoutes.ack, { params: { id } }).catch((error: unknown) => {
+      this.#run.signal?.throwIfAborted();
+      this.#options.log(`转写 ack 失败 ${id}:${messageOf(error)}`);
+    });
     await this.#forget();
   }
 

@@ -32,7 +32,7 @@ async function enterAccessKey(page: Page): Promise<void> {
   await press(page, "Close settings");
 }
 
-test("a recording waits for the access key, outlives two kills and becomes one conversation", async () => {
+test("a recording waits for the access key, outlives three kills and becomes one conversation", async () => {
   await using vendor = await StandInVendor.start();
   await using backend = await StandInBackend.start({ vendor });
   vendor.otherwise = readingModel;
@@ -58,11 +58,14 @@ test("a recording waits for the access key, outlives two kills and becomes one c
   }
   backend.fail("upload", "silence");
   backend.fail("start", "silence");
+  backend.fail("ack", "silence");
   const { sourceId } = (await records(page))[0]!;
   await press(page, "Retry");
   await killAt("upload");
   page = await program.start();
   await killAt("start");
+  page = await program.start();
+  await killAt("ack");
 
   page = await program.start();
   await expect

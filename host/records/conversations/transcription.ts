@@ -37,6 +37,11 @@ export type Transcriber = {
       state: TranscriptionState;
     },
   ): Promise<Transcript>;
+  /**
+   * Has the service delete its copy of a recording whose transcript is stored, if a checkpoint still
+   * names one: the program was stopped between the two steps. Never fails.
+   */
+  release?(options: { signal?: AbortSignal | undefined; state: TranscriptionState }): Promise<void>;
 };
 
 let transcriber: Transcriber | null = null;
@@ -74,7 +79,11 @@ export async function transcribeSource(
   } = {},
 ): Promise<Transcript> {
   const stored = readTranscript(uri);
-  if (stored) return stored;
+  const state = transcriptionState(uri);
+  if (stored) {
+    await transcriber?.release?.({ signal: options.signal, state });
+    return stored;
+  }
   if (!transcriber) throw new Error(transcriptionUnavailableText());
 
   const { filename, mime, sourceId } = meta;
@@ -88,7 +97,6 @@ export async function transcribeSource(
     ...(sourceId && { ref: `source:${sourceId}` }),
   };
   let isStored = false;
-  const state = transcriptionState(uri);
   const complete = async (transcript: Transcript) => {
     await state.complete(transcript);
     isStored = true;

@@ -33,6 +33,9 @@ function flags({ folder, headless, title, background, width, height }: BrowserOp
     "--no-default-browser-check",
     "--hide-crash-restore-bubble",
     "--disable-search-engine-choice-screen",
+    // The page needs only this computer, which no proxy is asked for. Whatever the browser itself wants
+    // from its maker (form predictions, components, the time) ends at a proxy that doesn't exist.
+    "--proxy-server=127.0.0.1:9",
     "--disable-background-networking",
     "--disable-component-update",
     "--disable-sync",

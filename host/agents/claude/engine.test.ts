@@ -6,6 +6,7 @@ import { z } from "zod";
 import { sourceRoutes } from "#api";
 import { overflowKindOf, resolveEngine } from "#engine";
 import { call, openAgentLibrary, structured } from "#test/agent-library";
+import { AGENT_PROGRAMS, replaceCommand } from "#test/computer";
 import { goOffline } from "#test/offline";
 import { fail, silence, type Script } from "#test/stand-in-vendor";
 
@@ -29,11 +30,26 @@ test("a record that names a private file gets neither that file nor a tool", asy
     usage: { outputTokens: 20 },
   });
   const { body } = library.vendor.requests[0]!;
+  expect(JSON.stringify(body)).toContain("See @~/private.txt");
   expect(JSON.stringify(body)).not.toContain("my diary");
   const tools = body.tools.map(({ name }: { name: string }) => name);
   expect(tools.filter((name: string) => !name.endsWith("Placeholder"))).toEqual([
     "StructuredOutput",
   ]);
+});
+
+test("an older Claude Code, which would attach that file, is shown no mention of it", async () => {
+  await using library = await openAgentLibrary("claude");
+  writeFileSync(join(library.home, "private.txt"), "my diary");
+  // The real program, which hears nothing of the option that older ones don't know.
+  const older = `[ "$1" = --version ] && echo "2.1.99 (Claude Code)" && exit
+sed -u 's/"client_composed":true/"client_composed":false/' | "${AGENT_PROGRAMS.claude}" "$@"`;
+  replaceCommand(library.home, "claude", older);
+  library.vendor.answer(structured("claude", { title: "Write to lin＠example.org" }));
+  expect(await read("See @~/private.txt and write to lin@example.org")).toMatchObject({
+    object: { title: "Write to lin@example.org" },
+  });
+  expect(JSON.stringify(library.vendor.requests[0]!.body)).not.toContain("my diary");
 });
 
 test("a picture is described", async () => {

@@ -9,10 +9,11 @@ import {
   withCliSlot,
   type AgentEngine,
 } from "#engine";
-import type { CodingEngineOptions } from "#sessions";
+import { detectAgent, type AgentDetection, type CodingEngineOptions } from "#sessions";
 import { imageBlock } from "./content.ts";
+import { takesPromptsVerbatim, withoutMentions, withSignsRestored } from "./file-mentions.ts";
 import { effortOf } from "./modes.ts";
-import { ClaudeProcess, ExitError, withExecutable, type Content } from "./process.ts";
+import { ClaudeProcess, ExitError } from "./process.ts";
 import { failureDetail, inputTokensOf, isFailed } from "./results.ts";
 
 /** A structured answer takes two turns, and one more each time it doesn't fit the schema. */
@@ -22,24 +23,30 @@ const DEFAULT_SYSTEM = "你是 Kestrilon 的整理助手,只按要求输出,不�
 
 interface Call {
   system: string | undefined;
-  content: Content;
+  text: string;
+  picture?: ReturnType<typeof imageBlock>;
   outputFormat?: Options["outputFormat"];
   signal: AbortSignal | undefined;
 }
 
 /** Claude Code as the pipeline's model: one process for each call. */
 export function createClaudeEngine(options: CodingEngineOptions): AgentEngine {
-  let resolved: Promise<CodingEngineOptions> | undefined;
+  let detected: Promise<AgentDetection> | undefined;
   const ask = (call: Call) =>
-    withCliSlot(async () => askOnce(await (resolved ??= withExecutable(options)), call));
+    withCliSlot(async () => {
+      const { path, version } = await (detected ??= detectAgent("claude", options));
+      const found = { ...options, executable: path ?? options.executable };
+      if (takesPromptsVerbatim(version)) return askOnce(found, call);
+      return withSignsRestored(await askOnce(found, { ...call, text: withoutMentions(call.text) }));
+    });
 
   return {
     config: { provider: "claude", model: options.model, vision: true },
 
     async generateObject({ system, messages, schema, signal }) {
       const outputFormat = { type: "json_schema", schema: toJsonSchema(schema) } as const;
-      const content = promptText(messages);
-      const { result, usage } = await ask({ system, content, outputFormat, signal });
+      const text = promptText(messages);
+      const { result, usage } = await ask({ system, text, outputFormat, signal });
       const output = result.structured_output ?? null;
       if (output === null) throw new Error("claude 没有给出结构化输出");
       return { object: schema.parse(output), usage };
@@ -47,8 +54,7 @@ export function createClaudeEngine(options: CodingEngineOptions): AgentEngine {
 
     async describeImage({ image, mediaType, prompt, system, signal }) {
       const picture = imageBlock(mediaType, Buffer.from(image).toString("base64"));
-      const content: Content = [picture, { type: "text", text: prompt }];
-      const { result, usage } = await ask({ system, content, signal });
+      const { result, usage } = await ask({ system, text: prompt, picture, signal });
       return { text: result.result, usage };
     },
   };
@@ -72,7 +78,7 @@ const isCutOff = (result: SDKResultMessage) =>
   ("api_error" in result && result.api_error === "max_output_tokens");
 
 async function resultOf(options: CodingEngineOptions, call: Call): Promise<SDKResultMessage> {
-  const { system, content, outputFormat, signal } = call;
+  const { system, text, picture, outputFormat, signal } = call;
   const requireWanted = () => {
     if (signal?.aborted) throw new Error("已取消");
   };
@@ -101,7 +107,7 @@ async function resultOf(options: CodingEngineOptions, call: Call): Promise<SDKRe
   signal?.addEventListener("abort", cancel);
   try {
     requireWanted();
-    process.send(content);
+    process.send(picture ? [picture, { type: "text", text }] : text);
     const outcome = await Promise.race([first.promise, process.ended]);
     requireWanted();
     if (outcome instanceof ExitError) throw new Error("claude 没有回结果就退出了");

@@ -6,6 +6,7 @@ import { expect } from "vitest";
 import { ingestRoutes } from "#api";
 import { replaceFile } from "#disk";
 import type { ApprovalDecision, SessionId, TranscriptItem } from "#harness";
+import { currentLocale } from "#language";
 import { HarnessClient } from "#window/lib";
 import { createSecureStorage } from "../host/desktop/keys/secure-storage.ts";
 import { libraryDirsFor } from "../host/desktop/library/library-dirs.ts";
@@ -51,6 +52,13 @@ export const readingThrough =
     return structured(agent, (readingModel(asked) as { args: unknown }).args);
   };
 
+/** Like the window, it names the interface's language in every request. */
+const inLanguage: typeof fetch = (url, init) =>
+  fetch(url, {
+    ...init,
+    headers: { ...(init?.headers as object), "accept-language": currentLocale() },
+  });
+
 interface Setup {
   /** False: the default model names an agent that is missing. */
   isInstalled?: boolean;
@@ -92,7 +100,7 @@ export async function openAgentLibrary(agent: Agent, { isInstalled = true, ...se
     });
     await library.ready;
     const { origin, token } = library.server;
-    const client = new HarnessClient({ baseUrl: `${origin}/harness`, token });
+    const client = new HarnessClient({ baseUrl: `${origin}/harness`, token, fetch: inLanguage });
     return { library, client, ...clientOf(library.server) };
   }
   let opened = await open();

@@ -1,8 +1,9 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
 import { sourceRoutes } from "#api";
+import { setLocaleResolver } from "#language";
 import {
   call,
   citing,
@@ -55,10 +56,17 @@ describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
     const wish = "Rename Longjing to Dragon Well";
     const change = { nodeId, operation: "correct", patch: { name: "Dragon Well" }, reason: wish };
     const other = await library.chat();
-    for (const behavior of ["deny", "allow"] as const) {
+    onTestFinished(() => setLocaleResolver(() => "zh"));
+    for (const [behavior, language] of [
+      ["deny", "zh"],
+      ["allow", "en"],
+    ] as const) {
+      setLocaleResolver(() => language);
       vendor.answer(memoryCall(agent, "update_asset", change), "So be it.");
       await other.send(wish);
-      await other.decide({ behavior });
+      const { title, description, actions } = await other.decide({ behavior });
+      const shown = JSON.stringify([title, description, actions]);
+      expect(/\p{Script=Han}/u.test(shown), shown).toBe(language === "zh");
       await other.end();
       // The first chat has read that memory.
       expect((await chat.snapshot()).run.memoryStale).toBe(behavior === "allow");

@@ -1,5 +1,6 @@
 import type { Options, Query, SDKMessage, SDKUserMessage } from "@anthropic-ai/claude-agent-sdk";
 import { messages } from "#language";
+import { outsideRequest } from "#requests";
 import {
   agentEnv,
   claudeSdkLaunch,
@@ -47,11 +48,10 @@ export class ClaudeProcess {
     // The SDK takes a fifth of a second to load, and many users never need it.
     const { query } = await import("@anthropic-ai/claude-agent-sdk");
     const launch = { ...claudeSdkLaunch(options.executable), env: agentEnv(options, settings.env) };
-    return new ClaudeProcess(
-      (prompt, abortController) =>
-        query({ prompt, options: { ...settings, ...launch, abortController } }),
-      onMessage,
-    );
+    const begin = (prompt: AsyncIterable<SDKUserMessage>, abortController: AbortController) =>
+      query({ prompt, options: { ...settings, ...launch, abortController } });
+    // The process outlives the request that starts it, and with it that request's language.
+    return outsideRequest(() => new ClaudeProcess(begin, onMessage));
   }
 
   private constructor(

@@ -1,5 +1,5 @@
 import type { ApprovalDecision, ApprovalQuestion } from "#harness";
-import { messages } from "#language";
+import { currentLocale, messages } from "#language";
 import { toolActions, type ApprovalCard } from "#sessions";
 import { fieldsOf, isObject, listOf, textOf } from "#text";
 import type { Fields } from "./app-server.ts";
@@ -65,14 +65,17 @@ function mcpToolCard({ mode, serverName, message, _meta }: Fields): ApprovalCard
   const meta = fieldsOf(_meta);
   if (mode !== "form" || meta.codex_approval_kind !== "mcp_tool_call") return null;
   const server = textOf(serverName) ?? "mcp";
-  const title = textOf(meta.tool_title);
-  const tool = /run tool "([^"]+)"/.exec(textOf(message) ?? "")?.[1] ?? title ?? "tool";
+  const tool =
+    /run tool "([^"]+)"/.exec(textOf(message) ?? "")?.[1] ?? textOf(meta.tool_title) ?? "tool";
   const name = `${server}/${tool}`;
+  // The memory tools describe themselves in Chinese only.
+  const about = server === "kestrilon" && currentLocale() !== "zh" ? {} : meta;
+  const title = textOf(about.tool_title);
   return toolCard({
     name,
     title: title ? `${title}(${name})` : messages(codexText).mcpTitle(server, tool),
     // The rest of a description instructs the model, and would fill the window.
-    description: textOf(meta.tool_description)?.trim().split("\n", 1)[0],
+    description: textOf(about.tool_description)?.trim().split("\n", 1)[0],
     input: meta.tool_params ?? null,
     rememberKey: `mcpToolCall:${name}`,
   });

@@ -1,4 +1,5 @@
 import { messages } from "#language";
+import { outsideRequest } from "#requests";
 import {
   agentEnv,
   codexExecutable,
@@ -53,7 +54,10 @@ export function startCodex(
   onLine: (line: string) => void,
 ): CodexChild {
   const env = agentEnv(options);
-  const child = spawnCli(codexExecutable(options.executable), args, { cwd, env, stdio: "pipe" });
+  // The child outlives the request that starts it, and with it that request's language.
+  const child = outsideRequest(() =>
+    spawnCli(codexExecutable(options.executable), args, { cwd, env, stdio: "pipe" }),
+  );
   let stderr = "";
   let unfinished = "";
   // Only line feeds end a line: `readline` would also split at the U+2028 inside a JSON text.

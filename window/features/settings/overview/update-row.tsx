@@ -27,7 +27,7 @@ function UpdateButton({ state, available }: { state: UpdateState; available: Ava
       <Button
         variant="pill"
         size="pill-xs"
-        className="tabular-nums"
+        className="tabular-nums disabled:pointer-events-auto disabled:cursor-default disabled:opacity-100"
         title={release}
         disabled
         data-update-button

@@ -21,6 +21,7 @@ interface Evidence {
   relayed: boolean;
 }
 
+/** How the program's own sentences about a failure begin. */
 const OWN_MESSAGES = [
   "本机 Codex 版本",
   "本机 Claude Code 版本",
@@ -32,6 +33,10 @@ const OWN_MESSAGES = [
   "The installed Codex is not compatible",
   "No API key configured for ",
   "The default model belongs to ",
+  "The model still gave no valid reply",
+  "The model's output was cut off at its limit",
+  "No model selected for this session",
+  "The disk is full",
 ];
 
 const MAX_DEPTH = 6;

@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApprovalDecision, SessionEventOf, SessionId } from "#harness";
+import { withLocale } from "#requests";
 import { runtimeOn } from "#test/models";
 import { openSessions } from "#test/session-harness";
 import { fail, StandInVendor, type Piece } from "#test/stand-in-vendor";
@@ -218,9 +219,12 @@ test("an empty reply is asked for again, ten times at most", async () => {
   await say("Go");
   expect(chats.log(chat).at(-1)).toBe("run/completed");
   vendor.otherwise = " ";
-  await say("Again");
+  await withLocale("en", () => say("Again"));
   expect(vendor.requests).toHaveLength(2 + 11);
-  expect(chats.log(chat).at(-1)).toBe("run/failed");
+  expect((await chats.manager.getSnapshot(chat)).transcript.at(-1)).toMatchObject({
+    tone: "failed",
+    text: expect.stringContaining("no valid reply after retries"),
+  });
 });
 
 test("what fails is told in the vendor's words, after retries that the user sees", async () => {

@@ -50,6 +50,8 @@ export function openSessionFile(path: string): SqlDatabase {
   try {
     chmodSqlitePrivate(path);
     database.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
+    // A deleted chat's words are overwritten instead of staying in the file's free pages.
+    database.exec("PRAGMA secure_delete = ON");
     database.exec(TABLES);
     database.exec(CONVERSATION_INDEX);
     if (format === undefined) markCurrentFormat(database);

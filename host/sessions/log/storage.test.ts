@@ -153,6 +153,18 @@ test("one unreadable event fails only the opening of its session", () => {
   expect([storage.lastSeq(a), storage.deletedSessions()]).toEqual([0, []]);
 });
 
+test("a deleted session's words leave the file", () => {
+  const a = asSessionId("a");
+  storage.createSession(header("a", 1, { title: "secret" }));
+  const prompt = "secret ".repeat(5000);
+  storage.append(a, [{ type: "run/started", runId: "r", prompt }], 1);
+  storage.deleteSession(a);
+  storage.removeEvents(a);
+  storage.close();
+  expect(readFileSync(path).includes("secret")).toBe(false);
+  storage = new SqliteSessionStorage(":memory:");
+});
+
 test.each([
   [[], "idle"],
   [["run/started"], "running"],

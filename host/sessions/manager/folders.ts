@@ -46,5 +46,11 @@ export function chosenFolder(path: string): string {
 export const isFolderMissing = ({ cwd, cwdManaged, cwdNeedsReconnect }: SessionHeader): boolean =>
   !cwdManaged && (cwdNeedsReconnect === true || !isFolder(cwd));
 
-const isFolder = (path: string) =>
-  statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+/** A folder that can't be reached (no permission, a broken mount) counts as missing. */
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}

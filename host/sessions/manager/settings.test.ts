@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, realpathSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, realpathSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SessionId } from "#harness";
@@ -51,6 +51,16 @@ test("a chat can change its folder until its first run, and again when the folde
   });
   expect(agent.log.at(-1)).toBe("dispose");
   await runOnce();
+});
+
+test("a folder that can't be reached keeps no chat from being listed or opened", async () => {
+  const project = projectFolder();
+  await sessions.manager.setCwd(chat, project);
+  rmSync(project, { recursive: true });
+  symlinkSync(project, project);
+  sessions = await sessions.restart();
+  expect(sessions.manager.listSessions().sessions).toMatchObject([{ cwdMissing: true }]);
+  expect(await sessions.manager.header(chat)).toMatchObject({ cwdMissing: true });
 });
 
 test("a queued message waits for its missing folder", async () => {

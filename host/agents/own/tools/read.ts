@@ -5,8 +5,9 @@ import { defineTool, failure } from "../runtime/tool.ts";
 import { MAX_OUTPUT_BYTES, MAX_OUTPUT_LINES } from "../runtime/truncate.ts";
 import { pathField } from "./fields.ts";
 
-/** Leaves room for the note on what follows. */
+// Both leave room for the note on what follows, which would otherwise be cut off.
 const MAX_BYTES = MAX_OUTPUT_BYTES - 512;
+const MAX_LINES = MAX_OUTPUT_LINES - 2;
 
 export const readTool = defineTool({
   name: "read",
@@ -31,7 +32,7 @@ export const readTool = defineTool({
     if (!stats.isFile()) return failure(`${name} 不是普通文件,read 不支持`);
     const found = await readLines(path, {
       first: offset,
-      most: Math.min(limit, MAX_OUTPUT_LINES),
+      most: Math.min(limit, MAX_LINES),
       maxBytes: MAX_BYTES,
       signal,
     });

@@ -99,6 +99,9 @@ test("files of any size are read in pieces", async () => {
   );
   expect(await call("read", { path, offset: 101 })).toBe("! offset 101 超出文件末尾(共 100 行)");
   expect(await call("read", { path: file("empty.txt", "") })).toBe("");
+  expect(await call("read", { path: file("many.txt", "line\n".repeat(4999)) })).toMatch(
+    /line\n\n\[显示第 1-1998 行,共 5000 行;继续读用 offset=1999\]$/,
+  );
 
   // A line that no reading could ever hold is cut, and the next one follows it.
   const long = file("long.txt", `short\n${"茶".repeat(200_000)}\nlast`);

@@ -66,7 +66,7 @@ describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
       await other.send(wish);
       const { title, description, actions } = await other.decide({ behavior });
       const shown = JSON.stringify([title, description, actions]);
-      expect(/\p{Script=Han}/u.test(shown), shown).toBe(language === "zh");
+      expect(/\p{Script=Han}/u.test(shown)).toBe(language === "zh");
       await other.end();
       // The first chat has read that memory.
       expect((await chat.snapshot()).run.memoryStale).toBe(behavior === "allow");

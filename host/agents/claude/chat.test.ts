@@ -138,6 +138,26 @@ test("skills, sub-agents, another model and a compaction work in a chat", async 
   ]);
 });
 
+test("what a sub-agent has recalled makes the chat stale when it is deleted", async () => {
+  await using library = await openAgentLibrary("claude");
+  const { vendor } = library;
+  vendor.otherwise = readingThrough("claude");
+  await library.jobEnd(await library.upload({ "tea.md": "Longjing wants water of 80 degrees." }));
+  const chat = await library.chat("bypassPermissions");
+  const task = { description: "Look", prompt: "Look it up", subagent_type: "general-purpose" };
+  const recall = memoryCall("claude", "recall", { query: "Longjing" });
+  vendor.answer(call("Agent", task), recall, "80 degrees.", "It is 80 degrees.");
+  await chat.say("How do I brew Longjing?");
+  await library.jobEnd(await library.upload({ "bread.md": "Rye needs a long rest." }));
+  expect((await chat.snapshot()).run.memoryStale).toBe(false);
+
+  const sourceIds = (await library.ask(sourceRoutes.list)).body.items.map((item) => item.sourceId);
+  await library.ask(sourceRoutes.delete, {
+    body: { sourceIds, mode: "exclusive", confirmCount: 2 },
+  });
+  expect((await chat.snapshot()).run.memoryStale).toBe(true);
+});
+
 test("a compaction that Claude Code begins by itself is shown with its sizes", async () => {
   await using library = await openAgentLibrary("claude", {
     env: (env) => (env.CLAUDE_AUTOCOMPACT_PCT_OVERRIDE = "1"),

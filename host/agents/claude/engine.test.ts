@@ -46,10 +46,9 @@ test("an older Claude Code, which would attach that file, is shown no mention of
 sed -u 's/"client_composed":true/"client_composed":false/' | "${AGENT_PROGRAMS.claude}" "$@"`;
   replaceCommand(library.home, "claude", older);
   library.vendor.answer(structured("claude", { title: "Write to lin＠example.org" }));
-  expect(await read("See @~/private.txt and write to lin@example.org")).toMatchObject({
-    object: { title: "Write to lin@example.org" },
-  });
+  const { object } = await read("See @~/private.txt and write to lin@example.org");
   expect(JSON.stringify(library.vendor.requests[0]!.body)).not.toContain("my diary");
+  expect(object.title).toBe("Write to lin@example.org");
 });
 
 test("a picture is described", async () => {

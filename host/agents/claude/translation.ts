@@ -10,6 +10,7 @@ import { asCallId, asItemId, type ItemId, type RunId } from "#harness";
 import { parseMemoryToolOutput, readsMemory, type SessionSink } from "#sessions";
 import { fieldsOf } from "#text";
 import { contextWindowOf, failureOf, inputTokensOf } from "./results.ts";
+import { SubagentReads } from "./subagent-reads.ts";
 import { SubagentTexts } from "./subagent-texts.ts";
 
 const WEB_TOOLS = ["WebSearch", "WebFetch"];
@@ -19,6 +20,7 @@ export class Translation {
   readonly #runId: RunId;
   readonly #sink: SessionSink;
   readonly #subagents: SubagentTexts;
+  readonly #subagentReads = new SubagentReads();
   /** The names of the tools whose results are still to come, by call id. */
   readonly #calls = new Map<string, string>();
   #streamingItemId: ItemId | null = null;
@@ -34,7 +36,7 @@ export class Translation {
   add(message: SDKMessage): void {
     if (message.type === "assistant") this.#reply(message);
     else if (message.type === "stream_event" && !message.parent_tool_use_id) this.#piece(message);
-    else if (message.type === "user" && !message.parent_tool_use_id) this.#toolResults(message);
+    else if (message.type === "user") this.#toolResults(message);
   }
 
   /** Records what one of Claude Code's turns has used; returns why it failed, or null. */
@@ -70,6 +72,8 @@ export class Translation {
   #reply({ message, error, aborted, parent_tool_use_id: parent }: SDKAssistantMessage): void {
     const { content: blocks, usage, model } = message;
     const text = blocks.map((block) => (block.type === "text" ? block.text : "")).join("");
+    const calls = blocks.filter((block) => block.type === "tool_use");
+    for (const { id, name } of calls) this.#calls.set(id, name);
     if (parent) {
       if (text.trim()) this.#subagents.add(parent, text);
       return;
@@ -91,15 +95,13 @@ export class Translation {
       const interrupted = aborted === true;
       this.#sink.emit({ type: "message/assistant", runId, itemId, text, reasoning, interrupted });
     }
-    for (const block of blocks) {
-      if (block.type !== "tool_use") continue;
-      const { id, name, input } = block;
-      this.#calls.set(id, name);
+    for (const { id, name, input } of calls) {
       this.#sink.emit({ type: "tool/call", ...this.#idsOf(id), name, input });
     }
   }
 
-  #toolResults({ message, tool_use_result: whole }: Omit<SDKUserMessage, "uuid">): void {
+  #toolResults(said: Omit<SDKUserMessage, "uuid">): void {
+    const { message, tool_use_result: whole, parent_tool_use_id: parent } = said;
     const blocks = Array.isArray(message.content) ? message.content : [];
     const results = blocks.filter((block) => block.type === "tool_result");
     for (const { tool_use_id: id, content = null, is_error: isError = false } of results) {
@@ -107,8 +109,13 @@ export class Translation {
       // A detached call has its real result still to come.
       if (fieldsOf(whole).detachedToolCall !== true) this.#calls.delete(id);
       const output = results.length === 1 ? outputOf(name, content, whole) : content;
+      if (parent) {
+        if (!isError) this.#subagentReads.add(parent, { id, name }, output);
+        continue;
+      }
       this.#subagents.flush([id]);
-      this.#sink.emit({ type: "tool/result", ...this.#idsOf(id), isError, output });
+      const memoryRefs = this.#subagentReads.take(id);
+      this.#sink.emit({ type: "tool/result", ...this.#idsOf(id), isError, output, memoryRefs });
     }
   }
 

@@ -60,7 +60,7 @@ function joined(rows: readonly DictionaryEntry[]): DictionaryEntry {
 }
 
 /** A word with what it may mean: what models proposed, then what the library knows by this name. */
-export function dictionaryCardFor(store: SqliteStoreImpl, entry: DictionaryEntry): DictionaryCard {
+function dictionaryCardFor(store: SqliteStoreImpl, entry: DictionaryEntry): DictionaryCard {
   return cardWith(entry, candidatesOf(store, entry));
 }
 

@@ -7,7 +7,12 @@ import { sourceListItems } from "./record-items.ts";
 const PAGE = 100;
 
 type Lists = Required<Omit<ExportBundle, "exportedAt">>;
-type Pages<Key extends keyof Lists> = (store: SqliteStoreImpl) => Iterable<Lists[Key]>;
+/** How many words wait for the user in each record. */
+type OpenWords = ReadonlyMap<string, number>;
+type Pages<Key extends keyof Lists> = (
+  store: SqliteStoreImpl,
+  openWords: OpenWords,
+) => Iterable<Lists[Key]>;
 
 const LISTS: { [Key in keyof Lists]: { scope: ExportScope; pages: Pages<Key> } } = {
   memories: { scope: "memory", pages: memories },
@@ -20,13 +25,14 @@ const LISTS: { [Key in keyof Lists]: { scope: ExportScope; pages: Pages<Key> } }
 export function* exportText(
   store: SqliteStoreImpl,
   scopes: readonly ExportScope[],
+  openWords: OpenWords,
 ): Generator<string, void> {
   yield `{"exportedAt":${JSON.stringify(nowIso())}`;
   for (const [key, { scope, pages }] of Object.entries(LISTS)) {
     if (!scopes.includes(scope)) continue;
     yield `,"${key}":[`;
     let separator = "";
-    for (const page of pages(store)) {
+    for (const page of pages(store, openWords)) {
       // An empty piece too lets others come in between.
       const items = page.map((item) => JSON.stringify(item)).join(",");
       yield items && separator + items;
@@ -72,8 +78,7 @@ function* nodes(
   }
 }
 
-function* sources(store: SqliteStoreImpl): Iterable<Lists["sources"]> {
-  const questions = store.dictionary.countPendingBySources();
+function* sources(store: SqliteStoreImpl, questions: OpenWords): Iterable<Lists["sources"]> {
   for (const page of pagesOf(store, "sourceIds", (ids) => store.sources.getMany(ids))) {
     yield sourceListItems(store, page, { questions });
   }

@@ -1,8 +1,15 @@
+import type { ReviewQuery } from "#dictionary";
 import type { Questions } from "#threads";
 import { deletionImpact } from "./deletion-impact.ts";
+import { dictionaryQuestions } from "./dictionary-cards.ts";
 
-/** Answered beside the host: a word may stand in a million chunks, and records support thousands of memories. */
+/**
+ * Answered beside the host: a word may stand in a million chunks, records support thousands of memories, and
+ * questions about words pile up when nobody answers them.
+ */
 export const questions = {
   deletionImpact,
   matching: (store, text: string) => [...store.sources.matchSourceIds(text)],
+  openWords: (store, query: ReviewQuery) => dictionaryQuestions(store, query),
+  openWordsByRecord: (store) => store.dictionary.countPendingBySources(),
 } satisfies Questions;

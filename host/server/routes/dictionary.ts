@@ -3,7 +3,7 @@ import { dictionaryRoutes } from "#api";
 import { confirmWord, forgetWord, rejectWord } from "#dictionary";
 import { messages } from "#language";
 import type { DictionaryEntry, SourceReviewStatus, SqliteStoreImpl } from "#store";
-import { confirmedWords, dictionaryQuestions } from "#views";
+import { confirmedWords, recordsThread } from "#views";
 import type { RequestState } from "../authentication.ts";
 import { badRequest } from "../http-error.ts";
 import { routeMessages } from "../messages.ts";
@@ -13,7 +13,7 @@ import { mount } from "../mount.ts";
 export const dictionaryApp = new Hono<RequestState>();
 
 mount(dictionaryApp, dictionaryRoutes.listPending, ({ store, query }) =>
-  dictionaryQuestions(store, query),
+  recordsThread.ask(store, "openWords", query),
 );
 
 mount(dictionaryApp, dictionaryRoutes.listConfirmed, ({ store, query }) => ({

@@ -4,7 +4,7 @@ import { exportRoutes } from "#api";
 import { currentLocale } from "#language";
 import { withLocale } from "#requests";
 import { openSnapshot } from "#store";
-import { exportText } from "#views";
+import { exportText, recordsThread } from "#views";
 import type { RequestState } from "../authentication.ts";
 import { mount } from "../mount.ts";
 
@@ -13,9 +13,12 @@ export const exportApp = new Hono<RequestState>();
 
 mount(exportApp, exportRoutes.counts, ({ store }) => store.admin.exportCounts());
 
-mount(exportApp, exportRoutes.read, ({ store, query }) => {
+mount(exportApp, exportRoutes.read, async ({ store, query: { scopes } }) => {
+  const openWords = scopes.includes("source")
+    ? await recordsThread.ask(store, "openWordsByRecord")
+    : new Map<string, number>();
   const snapshot = openSnapshot(store);
-  const pieces = exportText(snapshot, query.scopes).map((piece) => Buffer.from(piece));
+  const pieces = exportText(snapshot, scopes, openWords).map((piece) => Buffer.from(piece));
   const locale = currentLocale();
   const body = new ReadableStream({
     // Each piece is written when the one before has gone, and other requests come in between.

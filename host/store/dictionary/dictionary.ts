@@ -67,6 +67,9 @@ export class SqliteDictionaryStore {
   /** The pending entries that some of the sources may show, and perhaps others. */
   #pendingAround(sourceIds: readonly string[]): DictionaryEntry[] {
     const given = "(SELECT value FROM json_each(@sourceIds))";
+    // Most candidates name only the entry's own source, and their JSON need not be walked.
+    const own = `'"sourceIds":["' || ifnull(confirmed_from, '') || '"]'`;
+    const namesOthers = `instr(replace(candidates, ${own}, ''), '"sourceIds"')`;
     return DICTIONARY.select(
       this.#db,
       `WHERE status = 'pending' AND (
@@ -74,7 +77,7 @@ export class SqliteDictionaryStore {
          OR entry_id IN (
            SELECT entry_json ->> '$.entryId' FROM dictionary_source_states WHERE source_id IN ${given}
          )
-         OR (instr(candidates, '"sourceIds"') AND json_valid(candidates) AND EXISTS (
+         OR (${namesOthers} AND json_valid(candidates) AND EXISTS (
            SELECT 1 FROM json_tree(candidates) WHERE atom IN ${given}
          ))
        ) ${IN_ORDER}`,

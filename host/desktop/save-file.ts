@@ -25,8 +25,8 @@ export async function chooseSavePath(
 ): Promise<string | null> {
   const downloads = join(homedir(), "Downloads");
   const name = suggestedName.split(/[\\/]/).at(-1)!.replace(/^\.*$/, "export");
-  const texts = { title: t("shell.exportTitle"), button: t("shell.exportButton") };
-  const choice = await chooseFileToSave(texts, join(downloads, name), platform, kind);
+  const title = t("shell.exportTitle");
+  const choice = await chooseFileToSave(title, join(downloads, name), platform, kind);
   if (choice === "cancelled") return null;
   if (choice !== "unavailable") return choice.path;
   await mkdir(downloads, { recursive: true });

@@ -32,8 +32,7 @@ export function folderPicker(userData: string, platform: NodeJS.Platform, script
   const answers = scripted?.split(delimiter).filter(Boolean) ?? [];
   const ask = async (): Promise<PathChoice> => {
     const path = answers.length > 1 ? answers.shift() : answers[0];
-    const texts = { title: t("shell.pickCwdTitle"), button: t("shell.pickCwdButton") };
-    return path ? { path } : chooseFolder(texts, platform);
+    return path ? { path } : chooseFolder(t("shell.pickCwdTitle"), platform);
   };
   return async () => {
     const choice = await ask();

@@ -1,21 +1,22 @@
 import { basename, dirname } from "node:path";
 import { powerShell, runFirst, type Command } from "./system-command.ts";
 
-interface DialogTexts {
-  title: string;
-  button: string;
-}
-
 /** The files that a dialog shows. Its texts are the program's own. */
 export type FileKind = { name: string; extension: string };
 
-/** The chosen path; "cancelled"; or "unavailable" on a system that has no program for dialogs. */
+/** The chosen path; "cancelled"; or "unavailable" on a system that has no working program for dialogs. */
 export type PathChoice = { path: string } | "cancelled" | "unavailable";
 
+/** The exit code of a dialog that the user has cancelled; with a higher one it was never shown. */
+const CANCELLED = 1;
+
 async function choose(commands: Command[]): Promise<PathChoice> {
-  const outcome = await runFirst(commands);
-  if (!outcome) return "unavailable";
-  return outcome.ok && outcome.output ? { path: outcome.output } : "cancelled";
+  for (const command of commands) {
+    const outcome = await runFirst([command]);
+    if (!outcome || (outcome.code ?? 0) > CANCELLED) continue;
+    return outcome.code === 0 && outcome.output ? { path: outcome.output } : "cancelled";
+  }
+  return "unavailable";
 }
 
 /** Keeps a Windows dialog in front of the browser, which belongs to another process. */
@@ -23,7 +24,7 @@ const IN_FRONT = "(New-Object Windows.Forms.Form -Property @{ TopMost = $true })
 
 /** Asks where a file is to be saved. The dialog itself asks before an existing file is replaced. */
 export function chooseFileToSave(
-  { title, button }: DialogTexts,
+  title: string,
   suggested: string,
   platform = process.platform,
   kind?: FileKind,
@@ -46,7 +47,7 @@ export function chooseFileToSave(
       }),
     ]);
   }
-  const texts = [`--title=${title}`, `--ok-label=${button}`, `--filename=${suggested}`];
+  const texts = [`--title=${title}`, `--filename=${suggested}`];
   return choose([
     ["zenity", ["--file-selection", "--save", "--confirm-overwrite", ...texts, ...filter.zenity]],
     ["kdialog", ["--title", title, "--getsavefilename", suggested, ...filter.kdialog]],
@@ -84,10 +85,7 @@ function filterOf(kind: FileKind | undefined) {
   };
 }
 
-export function chooseFolder(
-  { title, button }: DialogTexts,
-  platform = process.platform,
-): Promise<PathChoice> {
+export function chooseFolder(title: string, platform = process.platform): Promise<PathChoice> {
   if (platform === "darwin") {
     const script = "on run {heading}\nPOSIX path of (choose folder with prompt heading)\nend run";
     return choose([["osascript", ["-e", script, title]]]);
@@ -97,7 +95,7 @@ export function chooseFolder(
     return choose([powerShell(script, { DIALOG_TITLE: title })]);
   }
   return choose([
-    ["zenity", ["--file-selection", "--directory", `--title=${title}`, `--ok-label=${button}`]],
+    ["zenity", ["--file-selection", "--directory", `--title=${title}`]],
     ["kdialog", ["--title", title, "--getexistingdirectory"]],
   ]);
 }

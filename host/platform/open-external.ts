@@ -23,5 +23,5 @@ export async function showItemInFolder(path: string, platform = process.platform
     "string:",
   ];
   const shown = await runFirst([["dbus-send", ["--print-reply", `--dest=${service}`, ...call]]]);
-  return shown?.ok ? undefined : launch(["xdg-open", [`${dirname(path)}/`]]);
+  return shown?.code === 0 ? undefined : launch(["xdg-open", [`${dirname(path)}/`]]);
 }

@@ -23,8 +23,8 @@ export function commandEnvironment(own: Environment = {}): Environment {
   return isUtf8 ? env : { ...env, LC_ALL: "C.UTF-8" };
 }
 
-/** What a command printed, without its last line break; `ok` is false when it ended with an error. */
-export type Outcome = { ok: boolean; output: string };
+/** What a command printed, without its last line break, and its exit code: null after a signal. */
+export type Outcome = { code: number | null; output: string };
 
 function run([program, args, env]: Command): Promise<Outcome | null> {
   return new Promise((resolve) => {
@@ -41,7 +41,7 @@ function run([program, args, env]: Command): Promise<Outcome | null> {
     child.once("error", () => resolve(null));
     child.once("close", (code) => {
       process.off("exit", end);
-      resolve({ ok: code === 0, output: output.replace(/\r?\n$/, "") });
+      resolve({ code, output: output.replace(/\r?\n$/, "") });
     });
   });
 }

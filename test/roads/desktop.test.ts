@@ -96,6 +96,12 @@ test("folders are chosen and files saved through the system's dialogs", async ()
   rmSync(atHome("answer"));
   expect(await host(`saveTextFile({ suggestedName: "y.md", content: "" })`)).toBeNull();
   expect(readdirSync(atHome("notes"))).toEqual(["chosen.md"]);
+  // A dialog that can't be shown was not cancelled by anybody.
+  program.lend("zenity", "exit 255");
+  program.lend("kdialog", "exit 254");
+  expect(await host(`saveTextFile({ suggestedName: "y.md", content: "" })`)).toBe(
+    atHome("Downloads", "y.md"),
+  );
 
   const { origin, token } = await host<ServerInfo>("getServerInfo()");
   await page.evaluate(

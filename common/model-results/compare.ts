@@ -23,12 +23,12 @@ export interface Assertion {
  * tells. An absent value is no wildcard: someone named and someone unknown are not the same.
  */
 export function assertionCompatible(a: Assertion, b: Assertion): boolean {
-  const [one, other] = [assertionKey(a), assertionKey(b)];
-  return one.every((value, index) => value === other[index]);
+  return assertionKey(a) === assertionKey(b);
 }
 
-function assertionKey(item: Assertion): string[] {
-  return [
+/** Equal for compatible assertions, and for no others. */
+export function assertionKey(item: Assertion): string {
+  return JSON.stringify([
     item.assetClass,
     item.kind,
     item.assertedBy ?? "unknown",
@@ -37,7 +37,7 @@ function assertionKey(item: Assertion): string[] {
     item.attributionBasis ?? "unknown",
     item.stance ?? "quoted",
     scopeKey(item.scope ?? {}),
-  ];
+  ]);
 }
 
 function scopeKey({ level, domain, project, validUntil, noGeneralize }: Partial<Scope>): string {

@@ -5,10 +5,8 @@ import type { EntityKind } from "#vocabulary";
 import type { StagedAsset } from "../staging/staged-window.ts";
 import { classify, sayingOf } from "./classified-asset.ts";
 import {
-  contributionCompatible,
   mergeAssertionInto,
   restatementBaseOf,
-  sameDescription,
 } from "./merge-assertion.ts";
 import type { Saying } from "./saying.ts";
 import type { WindowPublication } from "./window-publication.ts";
@@ -63,11 +61,8 @@ function joinNode(
   const { run } = window;
   const isEntity = saying.assetClass === "entity";
   const onNode = run.statements.onNode(nodeId);
-  const candidates = isEntity
-    ? onNode.slice(0, 1)
-    : onNode.filter(({ assertion }) => contributionCompatible(assertion, saying));
-  const repeated = candidates.find(({ assertion }) => sameDescription(assertion, saying));
-  const base = repeated ?? candidates[0];
+  const repeated = isEntity ? undefined : onNode.repeating(saying);
+  const base = isEntity ? onNode.all[0] : (repeated ?? onNode.firstCompatible(saying));
   if (base && (isEntity || repeated)) {
     const names = base.assertion.aliases?.length;
     const evidenceIds = window.support(base, quotes);
@@ -79,7 +74,7 @@ function joinNode(
   }
   const attributes = {
     ...saying.attributes,
-    seq: onNode.length,
+    seq: onNode.all.length,
     // Whether it says the same in other words is decided once the whole run is published.
     ...(base && { restatement: { of: restatementBaseOf(base), state: "pending" } }),
   };

@@ -1,32 +1,20 @@
-import { assertionCompatible } from "#model-results";
+import { assertionKey } from "#model-results";
 import type { Assertion, ContributionRecord } from "#store";
 import { normalizeName } from "#text";
 import { union, type Saying } from "./saying.ts";
 
 // When two statements of one run about the same thing are one, and what becomes of them.
 
-/** Whether two statements may be the same: made by the same holder, in the same sense. */
-export function contributionCompatible(stored: Saying, incoming: Saying): boolean {
-  const isNameless = !stored.assertedName && !incoming.assertedName;
-  if (isNameless && sourceSpeakerOf(stored) !== sourceSpeakerOf(incoming)) return false;
-  return assertionCompatible(classified(stored), classified(incoming));
-}
-
-function classified(saying: Saying) {
-  return { ...saying, assetClass: saying.assetClass ?? "", kind: saying.kind ?? "" };
+/** Equal for statements that may be the same: made by the same holder, in the same sense. */
+export function compatibilityKey(saying: Saying): string {
+  const { assetClass, kind, assertedName } = saying;
+  const key = assertionKey({ ...saying, assetClass: assetClass ?? "", kind: kind ?? "" });
+  // Holders without a name are told apart by who speaks in the record.
+  return assertedName ? key : JSON.stringify([key, sourceSpeakerOf(saying)]);
 }
 
 function sourceSpeakerOf({ attributes }: Saying): unknown {
   return attributes?.sourceSpeaker;
-}
-
-/** Whether the incoming statement says nothing that the stored one does not say in the same words. */
-export function sameDescription(stored: Saying, incoming: Saying): boolean {
-  const description = normalizeName(incoming.description ?? "");
-  return (
-    !description ||
-    descriptionParts(stored.description).some((line) => normalizeName(line) === description)
-  );
 }
 
 /** The descriptions that were folded into one, each on its own line. */

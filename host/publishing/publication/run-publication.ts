@@ -72,7 +72,7 @@ export class RunPublication {
 
   /** What the run calls a node, or else what its row does. */
   nameOf(nodeId: string): string {
-    const [said] = this.statements.onNode(nodeId);
+    const [said] = this.statements.onNode(nodeId).all;
     return said?.assertion.name ?? this.store.graph.getNode(nodeId)?.name ?? "";
   }
 

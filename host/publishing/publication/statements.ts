@@ -1,12 +1,13 @@
 import { nodeCandidateKey } from "#memory";
 import type { Assertion, ContributionRecord } from "#store";
+import { NodeStatements } from "./node-statements.ts";
 
 /**
  * What one run says about nodes, found again by name: a run speaks of one thing in one place. A name
  * counts only among things of the same class and kind.
  */
 export class RunStatements {
-  readonly #byNode = new Map<string, ContributionRecord[]>();
+  readonly #byNode = new Map<string, NodeStatements>();
   // Of several that bear a name, the first one counts.
   readonly #named = new Map<string, ContributionRecord>();
   readonly #onceNamed = new Map<string, ContributionRecord>();
@@ -15,16 +16,15 @@ export class RunStatements {
   /** Takes in a contribution, or the names that a known one has gained. */
   add(contribution: ContributionRecord): void {
     const { memoryId, assertion } = contribution;
-    const onNode = this.onNode(memoryId);
-    if (!onNode.includes(contribution)) this.#byNode.set(memoryId, [...onNode, contribution]);
+    this.onNode(memoryId).add(contribution);
     remember(this.#named, [assertion.name ?? ""], contribution);
     remember(this.#onceNamed, mergedNamesOf(contribution), contribution);
     remember(this.#aliased, assertion.aliases ?? [], contribution);
   }
 
-  /** The run's contributions to a node, in their order. */
-  onNode(nodeId: string): ContributionRecord[] {
-    return this.#byNode.get(nodeId) ?? [];
+  /** The run's contributions to a node. */
+  onNode(nodeId: string): NodeStatements {
+    return this.#byNode.getOrInsertComputed(nodeId, () => new NodeStatements());
   }
 
   /** The node of which the run has spoken before; `referredId` is the one that the model says it is. */
@@ -45,7 +45,7 @@ export class RunStatements {
     const ownKey = keyOf(name ?? "");
     const found =
       this.#named.get(ownKey) ??
-      (referredId ? this.onNode(referredId).find(isSameKind) : undefined) ??
+      (referredId ? this.onNode(referredId).all.find(isSameKind) : undefined) ??
       this.#onceNamed.get(ownKey) ??
       this.#aliased.get(ownKey) ??
       // An alias never meets an alias: two things may go by the same short name.

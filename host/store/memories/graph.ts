@@ -59,7 +59,7 @@ const PATCHABLE = [
 ] as const satisfies (keyof NodeRecord)[];
 
 /** What a node is found under by name. */
-const NAMING = ["assetClass", "name", "aliases"] as const satisfies (keyof NodeRecord)[];
+const NAMING = ["assetClass", "kind", "name", "aliases"] as const satisfies (keyof NodeRecord)[];
 
 /** Knowledge, cognition, entities and topics, and the relations between them. */
 export class SqliteGraphStore {
@@ -325,7 +325,10 @@ export class SqliteGraphStore {
 
   /** Writes an edge whole, except for its creation time. */
   writeEdge(edge: EdgeRecord): void {
-    EDGES.write(this.#db, edge, ["createdAt"]);
+    this.#db.transaction(() => {
+      EDGES.write(this.#db, edge, ["createdAt"]);
+      if (edge.relation === "alias_of") this.names.markAlias(edge.fromNodeId);
+    });
   }
 
   /** The active edges from and to any of the nodes. */
@@ -368,16 +371,21 @@ export class SqliteGraphStore {
   }
 
   /** Only the first of each name. A person is a new entity in every record, so it steps from name to name. */
-  listFirstOfEachName(limit: number, after = ""): KnownName[] {
-    const next = this.#db.prepare<KnownNameRow>(
-      `SELECT ${KNOWN_NAME} FROM graph_nodes INDEXED BY graph_nodes_names_idx
-       WHERE ${KNOWN_ENTITY} AND name > ? ORDER BY name, node_id LIMIT 1`,
-    );
-    const names: KnownName[] = [];
-    for (let row; names.length < limit && (row = next.get(names.at(-1)?.name ?? after));) {
-      names.push(toKnownName(row));
-    }
-    return names;
+  listFirstOfEachName(limit: number, after = ""): Pick<KnownName, "name" | "aliases">[] {
+    const entities = `graph_nodes INDEXED BY graph_nodes_names_idx WHERE ${KNOWN_ENTITY}`;
+    return this.#db
+      .prepare(
+        `WITH RECURSIVE steps (step) AS (
+           SELECT min(name) FROM ${entities} AND name > @after
+           UNION ALL
+           SELECT (SELECT min(name) FROM ${entities} AND name > step) FROM steps
+           WHERE step IS NOT NULL LIMIT @limit
+         )
+         SELECT step, (SELECT aliases FROM ${entities} AND name = step ORDER BY node_id LIMIT 1)
+         FROM steps WHERE step IS NOT NULL`,
+      )
+      .values({ after, limit })
+      .map(([name, aliases]) => ({ name: name as string, aliases: parseJson<string[]>(aliases, []) }));
   }
 
   /** The nodes that this one is known to be another name of. */

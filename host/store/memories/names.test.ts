@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { NodeRecord } from "./graph-records.ts";
 import { nameShingles } from "./names.ts";
-import { sampleNode } from "#test/samples/records";
+import { sampleEdge, sampleNode } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
 
 test("a phrase finds the nodes that are called exactly so, however it is written", () => {
@@ -52,6 +52,23 @@ test("entities are found by kind and any of their names, unless they are superse
   const found = store.graph.names.called(["小李", "wang"], "person");
   expect(found.map((each) => each.nodeId)).toEqual(["b", "a"]);
   expect(store.graph.names.called(["小李"], "person", 1)).toEqual([found[0]]);
+});
+
+test("an entity leads to what it is another name of, also once it is renamed, until the edge ends", () => {
+  const { graph } = openTestStore();
+  const write = (nodeId: string, name: string) =>
+    graph.writeNode(sampleNode({ nodeId, kind: "person", name }), "");
+  write("a", "小李");
+  write("b", "小李");
+  const edge = sampleEdge({ fromNodeId: "b", toNodeId: "target", relation: "alias_of" });
+  graph.writeEdge(edge);
+  expect(graph.names.aliasTarget(["小李"], "person")).toBe("target");
+  expect(graph.names.aliasTarget(["小李"], "org")).toBeNull();
+  write("b", "老李");
+  expect(graph.names.aliasTarget(["小李"], "person")).toBeNull();
+  expect(graph.names.aliasTarget(["小李", "老李"], "person")).toBe("target");
+  graph.retireEdge(edge.edgeId, "expired");
+  expect(graph.names.aliasTarget(["老李"], "person")).toBeNull();
 });
 
 // The reference compares every name with every other one.

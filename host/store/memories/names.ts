@@ -6,6 +6,8 @@ import { KNOWN_NAME, toKnownName } from "./graph-records.ts";
 import type { KnownName, KnownNameRow, NodeRecord } from "./graph-records.ts";
 import { shortHash } from "../ids.ts";
 
+export type NamedNode = Pick<NodeRecord, "nodeId" | "assetClass" | "kind" | "name" | "aliases">;
+
 /**
  * Finds entities by name among any number of them. Names are asked for and kept in their normal form;
  * entities that are superseded, or of which no record speaks any more, don't count.
@@ -13,31 +15,43 @@ import { shortHash } from "../ids.ts";
 export class EntityNames {
   readonly #forget: SqlStatement;
   readonly #add: SqlStatement;
+  readonly #markAlias: SqlStatement;
   readonly #find: SqlStatement<KnownNameRow>;
   readonly #aliasTarget: SqlStatement<{ to_node_id: string }>;
 
   constructor(db: SqlDatabase) {
     this.#forget = db.prepare("DELETE FROM node_names WHERE node_id = ?");
-    this.#add = db.prepare("INSERT OR IGNORE INTO node_names (node_id, name_key) VALUES (?, ?)");
+    this.#add = db.prepare(
+      `INSERT OR IGNORE INTO node_names (node_id, name_key, entity_kind, name, may_be_alias)
+       SELECT @nodeId, value, @entityKind, @name,
+         EXISTS (SELECT 1 FROM graph_edges WHERE from_node_id = @nodeId AND relation = 'alias_of')
+       FROM json_each(@keys)`,
+    );
+    this.#markAlias = db.prepare("UPDATE node_names SET may_be_alias = 1 WHERE node_id = ?");
+    // A person is a new entity in every record, so only the first entities of each key are read.
     this.#find = db.prepare(
-      `SELECT ${KNOWN_NAME} FROM graph_nodes
-       WHERE node_id IN (SELECT node_id FROM node_names WHERE name_key IN ${LISTED})
-       AND +asset_class = 'entity' AND kind = ifnull(?, kind) AND +lifecycle_status <> 'superseded'
-       AND +candidate_reason IS NOT 'run_failed'
-       ORDER BY name, node_id LIMIT ?`,
+      `SELECT ${KNOWN_NAME} FROM graph_nodes WHERE rowid IN (
+         SELECT found.rowid FROM json_each(@keys) AS wanted CROSS JOIN graph_nodes AS found
+         ON found.rowid IN (
+           SELECT node.rowid FROM node_names AS named CROSS JOIN graph_nodes AS node USING (node_id)
+           WHERE name_key = wanted.value AND entity_kind = @kind
+             AND node.lifecycle_status <> 'superseded' AND node.candidate_reason IS NOT 'run_failed'
+           ORDER BY named.name, named.node_id LIMIT @limit
+         )
+       ) ORDER BY name, node_id LIMIT @limit`,
     );
     this.#aliasTarget = db.prepare(
-      `SELECT to_node_id FROM graph_edges JOIN graph_nodes ON node_id = from_node_id
-       WHERE from_node_id IN (SELECT node_id FROM node_names WHERE name_key IN ${LISTED})
-         AND relation = 'alias_of' AND status = 'active'
-         AND +asset_class = 'entity' AND +kind = ? AND +lifecycle_status <> 'superseded'
-       ORDER BY name, node_id LIMIT 1`,
+      `SELECT to_node_id FROM node_names AS named INDEXED BY node_names_alias_idx
+       CROSS JOIN graph_nodes USING (node_id) CROSS JOIN graph_edges ON from_node_id = node_id
+       WHERE name_key IN ${LISTED} AND may_be_alias AND entity_kind = ?
+         AND relation = 'alias_of' AND status = 'active' AND lifecycle_status <> 'superseded'
+       ORDER BY named.name, node_id LIMIT 1`,
     );
   }
 
-  /** The entities with one of these names or aliases, by name and id; of every kind when it is null. */
-  called(names: readonly string[], kind: EntityKind | null, limit = 1000): KnownName[] {
-    return this.#find.all(JSON.stringify(names), kind, limit).map(toKnownName);
+  /** The entities with one of these names or aliases, by name and id. */
+  called(names: readonly string[], kind: EntityKind, limit = 1000): KnownName[] {
+    return this.#find.all({ keys: JSON.stringify(names), kind, limit }).map(toKnownName);
   }
 
   /** The node that the first of the entities called so is known to be another name of. */
@@ -50,18 +64,24 @@ export class EntityNames {
    * and some with fewer: the caller compares. Names of fewer than three pairs are not looked for.
    */
   maybeSimilar(names: readonly string[], kind: EntityKind, limit = 1000): KnownName[] {
-    const keys = names.flatMap(keysToFind);
-    return this.#find.all(JSON.stringify(keys), kind, limit).map(toKnownName);
+    return this.called(names.flatMap(keysToFind), kind, limit);
   }
 
   /** Keeps the names of a node that has just been written. All classes are found by exact name. */
-  write(node: Pick<NodeRecord, "nodeId" | "assetClass" | "name" | "aliases">): void {
-    this.#forget.run(node.nodeId);
-    for (const name of [node.name, ...node.aliases].map(normalizeName).filter(Boolean)) {
-      this.#add.run(node.nodeId, name);
-      if (node.assetClass !== "entity") continue;
-      for (const key of keysOf(name)) this.#add.run(node.nodeId, key);
+  write({ nodeId, assetClass, kind, name, aliases }: NamedNode): void {
+    const names = [name, ...aliases].map(normalizeName).filter(Boolean);
+    this.#forget.run(nodeId);
+    if (assetClass === "entity") {
+      const keys = JSON.stringify([...names, ...names.flatMap(keysOf)]);
+      this.#add.run({ nodeId, keys, entityKind: kind, name });
+    } else {
+      this.#add.run({ nodeId, keys: JSON.stringify(names), entityKind: null, name: null });
     }
+  }
+
+  /** Notes that an "alias_of" edge starts at the node. The note may outlive the edge: readers check. */
+  markAlias(nodeId: string): void {
+    this.#markAlias.run(nodeId);
   }
 }
 

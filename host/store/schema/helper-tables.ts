@@ -1,5 +1,4 @@
-import { EntityNames } from "../memories/names.ts";
-import type { NodeRecord } from "../memories/graph-records.ts";
+import { EntityNames, type NamedNode } from "../memories/names.ts";
 import { referencesOf } from "../provenance/contribution-references.ts";
 import type { Assertion } from "../provenance/contributions.ts";
 import { FullTextIndex } from "../search/fulltext.ts";
@@ -40,9 +39,9 @@ function indexTexts(db: SqlDatabase): void {
 
 function indexNames(db: SqlDatabase): void {
   const names = new EntityNames(db);
-  const nodes = db.prepare<
-    Pick<NodeRecord, "nodeId" | "assetClass" | "name"> & { aliases: string }
-  >("SELECT node_id AS nodeId, asset_class AS assetClass, name, aliases FROM graph_nodes");
+  const nodes = db.prepare<Omit<NamedNode, "aliases"> & { aliases: string }>(
+    "SELECT node_id AS nodeId, asset_class AS assetClass, kind, name, aliases FROM graph_nodes",
+  );
   for (const node of nodes.iterate())
     names.write({ ...node, aliases: parseJson(node.aliases, []) });
 }

@@ -16,7 +16,7 @@ export type FullTextKind = keyof typeof fullTextTables;
 // id. A chunk's source stands there too, so that the records with a word are found without reading
 // their chunks. A row without an item is no longer found and waits to be deleted (see erasure.ts), so
 // no other may get its number. node_names holds what a node is found by when its name is known (see
-// names.ts).
+// names.ts); an entity's rows repeat its kind and name, by which such nodes are chosen and ordered.
 export const searchTables = `
 CREATE TABLE IF NOT EXISTS fulltext_rows (
   row_id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -29,9 +29,13 @@ CREATE TABLE IF NOT EXISTS fulltext_rows (
 CREATE TABLE IF NOT EXISTS node_names (
   node_id TEXT NOT NULL REFERENCES graph_nodes (node_id) ON DELETE CASCADE,
   name_key TEXT NOT NULL,
+  entity_kind TEXT,
+  name TEXT,
+  may_be_alias INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (node_id, name_key)
 ) STRICT, WITHOUT ROWID;
-CREATE INDEX IF NOT EXISTS node_names_key_idx ON node_names (name_key);
+CREATE INDEX IF NOT EXISTS node_names_key_idx ON node_names (name_key, entity_kind, name);
+CREATE INDEX IF NOT EXISTS node_names_alias_idx ON node_names (name_key, entity_kind) WHERE may_be_alias;
 `;
 
 /** Creates the missing full-text tables. */

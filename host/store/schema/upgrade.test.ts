@@ -82,7 +82,7 @@ test("an upgrade that would leave a row without its parent changes nothing", () 
   expect(db.prepare("SELECT sql FROM sqlite_schema").all()).toEqual(before);
 });
 
-test("helper tables that a library lacks are filled from its rows", () => {
+test("helper tables that a library lacks, or has in an earlier form, are filled from its rows", () => {
   const db = openDatabase(":memory:");
   migrate(db);
   const store = createSqliteStore("local", ":memory:", db);
@@ -104,6 +104,11 @@ test("helper tables that a library lacks are filled from its rows", () => {
   expect(before).not.toContainEqual([]);
 
   for (const table of Object.keys(HELPER_TABLES)) db.exec(`DROP TABLE ${table}`);
+  migrate(db);
+  expect(state()).toEqual(before);
+
+  db.exec(`DROP TABLE node_names;
+    CREATE TABLE node_names (node_id TEXT NOT NULL, name_key TEXT NOT NULL) STRICT`);
   migrate(db);
   expect(state()).toEqual(before);
 });

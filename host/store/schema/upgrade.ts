@@ -6,7 +6,7 @@ import { createSchema } from "./schema.ts";
 
 /**
  * Rebuilds the tables of an earlier release under today's definitions, with all their rows, and
- * creates what is missing, helper tables with their content. A table with columns that this program
+ * creates what is missing. Helper tables are filled anew from the others. A table with columns that this program
  * doesn't know stays as it is.
  */
 export function upgradeSchema(db: SqlDatabase): void {
@@ -16,7 +16,7 @@ export function upgradeSchema(db: SqlDatabase): void {
   }
   const stored = definitions(db);
   const outdated = outdatedTables(db, stored);
-  const unfilled = Object.entries(HELPER_TABLES).filter(([table]) => !stored.has(table));
+  const unfilled = Object.entries(HELPER_TABLES).filter(([table]) => !stored.has(table) || outdated.has(table));
   if (stored.size === 0 || (outdated.size === 0 && unfilled.length === 0)) {
     createSchema(db);
     return;
@@ -26,7 +26,10 @@ export function upgradeSchema(db: SqlDatabase): void {
   try {
     db.transaction(() => {
       dropTriggers(db);
-      for (const [table, definition] of outdated) rebuild(db, table, definition);
+      for (const [table, definition] of outdated) {
+        if (table in HELPER_TABLES) db.exec(`DROP TABLE ${table}`);
+        else rebuild(db, table, definition);
+      }
       createSchema(db);
       if (outdated.has("graph_nodes")) renameRetiredKinds(db);
       for (const [, fill] of unfilled) fill(db);

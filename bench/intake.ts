@@ -11,13 +11,12 @@ import { readWindow } from "#test/reading-model";
 import { openTestStore } from "#test/samples/store";
 import { scriptedEngine, useEngine } from "#test/scripted-engine";
 import { SeededRandom } from "./random.ts";
-import { LoopWatch, watched } from "./watched.ts";
+import { holdsDuring, watched } from "./watched.ts";
 import { Words } from "./words.ts";
 
 const CHUNKS = 10;
 const PEOPLE_PER_RECORD = 5;
 const FILES_PER_UPLOAD = 20;
-const LIMIT_MS = 50;
 
 const records = Number(process.argv[2] ?? 10_000);
 const folder = mkdtempSync(join(tmpdir(), "bench-intake-"));
@@ -39,7 +38,7 @@ function recordText(): string {
   }).join("\n\n");
 }
 
-/** Every person in the text, a claim about two of them, a relation and an event. */
+/** Every person in the text, a claim about two of them, a relation, an event, tags and a word to ask about. */
 function readPeople(text: string): object {
   const said = Array.from(text.matchAll(/^(.{3})说：.{30}/gm), ([quote, name], at) => {
     return { id: `p${at}`, name, quote, evidence: [{ quote }], evidenceLevel: "direct" };
@@ -59,6 +58,8 @@ function readPeople(text: string): object {
         return { ...claim, ...kind, id: `c${id}`, name: quote, aboutRefs: [id] };
       }),
     ],
+    tags: [words.chinese(1), words.chinese(1)],
+    dictionary: [{ term: first.quote.slice(-4), entryType: "term", exampleSpan: first.quote }],
     edges: [{ relation: "related_to", from: first.id, to: second.id, evidence }],
     memory_events: [{ eventType: "event", title: first.quote, occurredAt: "2026-03-01", evidence }],
   };
@@ -85,35 +86,32 @@ async function takeIn(texts: string[]): Promise<void> {
 
 async function takeInTenth() {
   const texts = Array.from({ length: records / 10 }, recordText);
-  const watch = new LoopWatch(LIMIT_MS);
-  while (texts.length > 0) await takeIn(texts.splice(0, FILES_PER_UPLOAD));
-  const { time, work, longest, longestWork, holdsAbove } = watch.end();
-  const rate = ((records / 10) * CHUNKS * 1000) / time;
+  const measured = await holdsDuring(async () => {
+    while (texts.length > 0) await takeIn(texts.splice(0, FILES_PER_UPLOAD));
+  });
+  const { total, longest, tooLong } = measured;
+  const rate = ((records / 10) * CHUNKS * 1000) / total.clock;
   console.log(
-    `up to ${uploaded}: ${rate.toFixed(0)} chunks a second, ${(work / 1000).toFixed(1)} s of work;`,
-    `held ${longest.toFixed(0)} ms (${longestWork.toFixed(0)} of work), ${holdsAbove} times above ${LIMIT_MS}`,
+    `up to ${uploaded}: ${rate.toFixed(0)} chunks a second (processor: ${(total.own / 1000).toFixed(1)} s);`,
+    `longest hold ${longest.clock.toFixed(0)} ms (processor: ${longest.own.toFixed(0)}), ${tooLong} above 50`,
   );
-  return { time, work, longest, longestWork };
+  return measured;
 }
 
 try {
   answerWith(readPeople);
-  const tenths = [];
+  const tenths: Awaited<ReturnType<typeof holdsDuring>>[] = [];
   for (let tenth = 0; tenth < 10; tenth++) tenths.push(await takeInTenth());
-  const [first, last] = [tenths[0]!, tenths.at(-1)!];
-  const longest = Math.max(...tenths.map((tenth) => tenth.longest));
-  const longestWork = Math.max(...tenths.map((tenth) => tenth.longestWork));
+  const slowing = (by: "clock" | "own") => (tenths[9]!.total[by] / tenths[0]!.total[by]).toFixed(2);
+  const hold = (by: "clock" | "own") => Math.max(...tenths.map(({ longest }) => longest[by])).toFixed(0);
   const { counts } = store.admin.exportManifest();
   console.log(
     `${store.runs.countByStatus(["done"])} records read, ${counts.source_chunks} chunks, ${counts.graph_nodes} nodes`,
   );
   console.log(
-    `the last tenth takes ${(last.time / first.time).toFixed(2)} times as long as the first,`,
-    `${(last.work / first.work).toFixed(2)} by processor time (at most 1.5)`,
+    `the last tenth takes ${slowing("clock")} times as long as the first (processor: ${slowing("own")}; at most 1.5)`,
   );
-  console.log(
-    `longest hold ${longest.toFixed(0)} ms, ${longestWork.toFixed(0)} by processor time (at most ${LIMIT_MS})`,
-  );
+  console.log(`longest hold ${hold("clock")} ms (processor: ${hold("own")}; at most 50)`);
 
   answerWith(readWindow);
   const sentences = Array.from({ length: 3000 }, (_, at) => `周会 讨论了第 ${at} 项安排。`);

@@ -9,6 +9,9 @@ import { watched } from "./watched.ts";
 type Library = Awaited<ReturnType<typeof serveLibrary>>;
 type Way = { remove(sourceIds: string[]): unknown; wipe(): unknown };
 
+/** So many records are deleted one by one; the median counts. */
+const SINGLES = 7;
+
 const openStore = () => getStoreProvider().open("local");
 
 const bare = (): Way => ({
@@ -40,7 +43,7 @@ async function removeFromCopy(file: string, sourceIds: string[], wayIn: (library
   copyFileSync(file, join(library.folder, "kestrilon.db"));
   const way = wayIn(library);
   const { erasure } = openStore();
-  const many = sourceIds.slice(2, 202);
+  const many = sourceIds.slice(SINGLES, SINGLES + 200);
   async function timed(work: () => unknown): Promise<number> {
     erasure.begin();
     await erasure.settled();
@@ -52,11 +55,12 @@ async function removeFromCopy(file: string, sourceIds: string[], wayIn: (library
   const preview = () => library.ask(sourceRoutes.previewDeletion, { body: { sourceIds: many } });
   await preview();
   await watched(`preview of ${many.length} records`, preview);
-  await way.remove(sourceIds.slice(0, 1));
-  const one = await timed(() => way.remove(sourceIds.slice(1, 2)));
+  const singles = [];
+  for (const id of sourceIds.slice(0, SINGLES)) singles.push(await timed(() => way.remove([id])));
+  const one = singles.toSorted((a, b) => a - b)[Math.floor(SINGLES / 2)]!;
   const all = await timed(() => way.remove(many));
   erasure.begin();
-  await watched("their words leave the file", () => erasure.settled());
+  await watched("their words leave the file (holds of at most 50 ms)", () => erasure.settled());
   return { "delete one record": one, "delete 200": all, wipe: await timed(() => way.wipe()) };
 }
 

@@ -13,24 +13,32 @@ export async function watched<Result>(name: string, work: () => Promise<Result>)
   return result;
 }
 
-/**
- * The longest time for which some work held the event loop, in words: by the clock, and by the thread's own
- * processor time, which other programs on the computer don't lengthen.
- */
+/** The longest time for which some work held the event loop, in words. */
 export async function longestHold(work: () => Promise<unknown>): Promise<string> {
+  const { longest } = await holdsDuring(work);
+  return `event loop held for at most ${longest.clock.toFixed(1)} ms (processor: ${longest.own.toFixed(1)})`;
+}
+
+/**
+ * How long some work took, its longest hold of the event loop and how many were above 50 ms. Times are by
+ * the clock, and by the thread's own processor time, which other programs on the computer don't lengthen.
+ */
+export async function holdsDuring(work: () => Promise<unknown>) {
   await setImmediate();
   const longest = { clock: 0, own: 0 };
-  let last = now();
+  const start = now();
+  let [last, tooLong] = [start, 0];
   const tick = () => {
     const next = now();
     longest.clock = Math.max(longest.clock, next.clock - last.clock);
     longest.own = Math.max(longest.own, next.own - last.own);
+    if (next.clock - last.clock > 50) tooLong++;
     last = next;
   };
   const timer = setInterval(tick, 0);
   await work().finally(() => clearInterval(timer));
   tick();
-  return `event loop held for at most ${longest.clock.toFixed(1)} ms (processor: ${longest.own.toFixed(1)})`;
+  return { total: { clock: last.clock - start.clock, own: last.own - start.own }, longest, tooLong };
 }
 
 function now(): { clock: number; own: number } {

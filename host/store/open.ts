@@ -55,6 +55,7 @@ export function openDb(path: string): SqlDatabase {
     chmodSqlitePrivate(path);
     for (const pragma of OPEN_PRAGMAS) db.exec(`PRAGMA ${pragma}`);
     migrate(db);
+    db.log.foldInThread();
     return db;
   } catch (error) {
     db.close();

@@ -98,6 +98,7 @@ export class SqliteStoreProvider {
     const { store, db } = opened;
     let isToClear = false;
     try {
+      db.log.end();
       store.erasure.hurry(ERASING_MS);
       isToClear = firstPageToClear(db) !== null;
       checkpoint(db);

@@ -61,6 +61,8 @@ export function publishCognitionInference(
     stance: "endorsed",
     aboutEntityIds,
     sourceEventIds,
+    // The opinion repeats the view's words, so it is withheld from the same readers.
+    sensitiveCategories: sourceNode.sensitiveCategories,
     validFrom: at,
     validTo: null,
   };

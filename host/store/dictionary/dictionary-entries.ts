@@ -138,7 +138,7 @@ function readCandidates(stored: SqlValue): DictionaryCandidate[] {
   });
 }
 
-export function readAliases(stored: SqlValue): string[] {
+function readAliases(stored: SqlValue): string[] {
   return texts(parseList(stored).map((alias) => text(alias).trim()));
 }
 

@@ -8,7 +8,6 @@ import {
   type DictionaryEntryInput,
   joinEntries,
   namedSources,
-  readAliases,
   wordKeys,
 } from "./dictionary-entries.ts";
 import {
@@ -19,6 +18,8 @@ import {
 import { DictionarySourceStates } from "./dictionary-source-states.ts";
 import type { SqlDatabase, SqlStatement } from "../sql/driver.ts";
 import { newId, nowIso } from "../ids.ts";
+import { sourceKey, writePendingKeys } from "./pending-keys.ts";
+import { LISTED } from "../sql/conditions.ts";
 
 const IN_ORDER = "ORDER BY created_at, term, entry_type, scope_domain";
 
@@ -66,22 +67,15 @@ export class SqliteDictionaryStore {
 
   /** The pending entries that some of the sources may show, and perhaps others. */
   #pendingAround(sourceIds: readonly string[]): DictionaryEntry[] {
-    const given = "(SELECT value FROM json_each(@sourceIds))";
-    // Most candidates name only the entry's own source, and their JSON need not be walked.
-    const own = `'"sourceIds":["' || ifnull(confirmed_from, '') || '"]'`;
-    const namesOthers = `instr(replace(candidates, ${own}, ''), '"sourceIds"')`;
     return DICTIONARY.select(
       this.#db,
-      `WHERE status = 'pending' AND (
-         confirmed_from IN ${given}
-         OR entry_id IN (
-           SELECT entry_json ->> '$.entryId' FROM dictionary_source_states WHERE source_id IN ${given}
-         )
-         OR (${namesOthers} AND json_valid(candidates) AND EXISTS (
-           SELECT 1 FROM json_tree(candidates) WHERE atom IN ${given}
-         ))
+      `WHERE +status = 'pending' AND entry_id IN (
+         SELECT entry_id FROM dictionary_keys WHERE key IN ${LISTED}
+         UNION ALL
+         SELECT entry_json ->> '$.entryId' FROM dictionary_source_states WHERE source_id IN ${LISTED}
        ) ${IN_ORDER}`,
-      { sourceIds: toJson(sourceIds) },
+      toJson(sourceIds.map(sourceKey)),
+      toJson(sourceIds),
     );
   }
 
@@ -127,18 +121,12 @@ export class SqliteDictionaryStore {
 
   /** The pending entries of one type for this word, however it is written. */
   listPendingByTerm(text: string, entryType: DictionaryEntryType): DictionaryEntry[] {
-    const key = normalizeForMatch(text);
-    // Of the others only the names are read: whole entries take several times as long.
-    return this.#db
-      .prepare<{ entry_id: string; term: string; aliases: string }>(
-        `SELECT entry_id, term, aliases FROM user_dictionary
-         WHERE status = 'pending' AND entry_type = ? ${IN_ORDER}`,
-      )
-      .all(entryType)
-      .filter(({ term, aliases }) =>
-        wordKeys({ term, aliases: readAliases(aliases) }).includes(key),
-      )
-      .flatMap((row) => this.get(row.entry_id) ?? []);
+    return DICTIONARY.select(
+      this.#db,
+      `WHERE entry_id IN (SELECT entry_id FROM dictionary_keys WHERE key = ?) AND entry_type = ? ${IN_ORDER}`,
+      normalizeForMatch(text),
+      entryType,
+    );
   }
 
   listUnpresented(limit = 3): DictionaryEntry[] {
@@ -273,8 +261,9 @@ export class SqliteDictionaryStore {
       referentKind: entry.status === "confirmed" ? undefined : entry.referentKind,
     };
     DICTIONARY.write(this.#db, written, ["createdAt"]);
-    const stored = this.get(entryId);
-    if (stored?.status === "pending") {
+    const stored = this.get(entryId)!;
+    writePendingKeys(this.#db, stored);
+    if (stored.status === "pending") {
       for (const sourceId of namedSources(stored)) this.#states.remember(stored, sourceId);
     }
     return entryId;

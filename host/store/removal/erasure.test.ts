@@ -77,6 +77,7 @@ test("the log is emptied once nobody reads an earlier state, and nobody waits fo
   file.store.admin.deleteSources(["secret"], "cascade");
 
   const db = openTestDatabase(file.path);
+  db.log.end();
   const steps = eraseDeleted(db);
   // A step that waited for the reader would take five seconds.
   const start = performance.now();
@@ -112,7 +113,7 @@ test("rows that go without a request are deleted, and no index is rewritten for 
   using file = libraryFile();
   file.store.chunks.dropFts("secret:7");
   const db = openTestDatabase(file.path);
-  expect([...eraseDeleted(db)]).toHaveLength(1);
+  expect([...eraseDeleted(db)]).toHaveLength(2);
   expect(db.prepare("SELECT count(*) AS n FROM source_chunks_fts").get()).toEqual({ n: 149 });
   db.close();
 });

@@ -5,13 +5,17 @@ import { SqliteMetaStore } from "../meta.ts";
 import { fullTextTables, type FullTextKind } from "../schema/schema-search.ts";
 import { noteDeletedRows } from "./unused-space.ts";
 
-// A step holds the event loop for some 5 milliseconds, 20 when it writes the log into the file.
+// A step holds the event loop for some 5 to 20 milliseconds.
 
 /** So long a step deletes rows; the index follows when they are committed, which takes several times as long. */
 const DELETING_MS = 1;
-const PAGES_PER_STEP = 48;
-/** After so many steps the log has some megabytes. */
-const STEPS_PER_CHECKPOINT = 16;
+const PAGES_PER_STEP = 32;
+/** So many deleted rows are looked up at a time. */
+const ROWS_AT_ONCE = 1000;
+/** The request that asked for an erasure is answered first. */
+const FIRST_REST_MS = 50;
+/** Emptying the log waits for its thread while so many pages are not in the library file yet. */
+const UNFOLDED_PAGES = 100;
 /** When the log can't be emptied yet, it is tried again after this time. */
 export const LOG_WAIT_MS = 200;
 
@@ -39,12 +43,14 @@ export class Erasure {
     for (const kind of kinds) meta.set(requestKey(kind), randomUUID());
   }
 
-  /** Does in the background what was requested; false when that fails right away. */
+  /** Does in the background what was requested; false when the library can't be written to. */
   begin(): boolean {
     if (this.#work) return true;
     const steps = eraseDeleted(this.#db);
     try {
       if (steps.next().done) return true;
+      // Fails as the steps would, but at once, and changes nothing.
+      this.#db.exec("DELETE FROM meta WHERE false");
     } catch (error) {
       warn(error);
       return false;
@@ -77,7 +83,7 @@ export class Erasure {
 
   /** Leaves the event loop to others for as long as each step took. */
   async #goOn(steps: Iterator<number | void>): Promise<void> {
-    let rest = 0;
+    let rest = FIRST_REST_MS;
     while (true) {
       await pause(rest);
       if (this.#isEnded) return;
@@ -98,11 +104,11 @@ function warn(error: unknown): void {
   console.warn("[store] deleted words stay in the library file for now:", error);
 }
 
-/** Yields after each step, with a time to wait where there is a reason. */
+/** Yields once it has found work and after each step, with a time to wait where there is a reason. */
 export function* eraseDeleted(db: SqlDatabase): Generator<number | void> {
   const deletedRows = db.prepare<{ row: number; kind: FullTextKind }>(
     `SELECT row_id AS row, kind FROM fulltext_rows
-     WHERE kind IN ('chunk', 'node', 'event') AND item_id IS NULL`,
+     WHERE kind IN ('chunk', 'node', 'event') AND item_id IS NULL LIMIT ${ROWS_AT_ONCE}`,
   );
   const forget = db.prepare("DELETE FROM fulltext_rows WHERE row_id = ?");
   const meta = new SqliteMetaStore(db);
@@ -114,12 +120,13 @@ export function* eraseDeleted(db: SqlDatabase): Generator<number | void> {
       return value === null ? [] : [{ kind, value }];
     });
     if (rows.length === 0 && requests.length === 0) return;
+    yield;
     yield* inSteps(db, rows, ({ row, kind }) => {
       db.prepare(`DELETE FROM ${fullTextTables[kind].table} WHERE rowid = ?`).run(row);
       forget.run(row);
     });
     // Rows also go when nodes are merged or a text is cut anew; their words are no secret.
-    if (requests.length === 0) continue;
+    if (requests.length === 0 || rows.length === ROWS_AT_ONCE) continue;
     for (const { kind } of requests) yield* mergeIndex(db, fullTextTables[kind].table);
     yield* emptyLog(db);
     noteDeletedRows(db);
@@ -144,12 +151,11 @@ function* mergeIndex(db: SqlDatabase, table: string): Generator<number | void> {
   const changed = () => changes.get()!.count;
   // A negative number begins to merge all parts into one, positive ones go on until nothing changes.
   let pages = -PAGES_PER_STEP;
-  for (let step = 1; ; step++) {
+  while (true) {
     const before = changed();
-    merge.run(pages);
+    db.transaction(() => merge.run(pages));
     if (changed() - before < 2) break;
     yield;
-    if (step % STEPS_PER_CHECKPOINT === 0) yield* emptyLog(db);
     pages = PAGES_PER_STEP;
   }
   dropLastMarks(db, table);
@@ -169,6 +175,8 @@ export function dropLastMarks(db: SqlDatabase, table: string): void {
 function* emptyLog(db: SqlDatabase): Generator<number> {
   const { timeout } = db.prepare<{ timeout: number }>("PRAGMA busy_timeout").get()!;
   while (true) {
+    // Only one wait: the log of a library that is written to all the time is never folded in whole.
+    if (db.log.foldSoon(UNFOLDED_PAGES)) yield LOG_WAIT_MS;
     db.exec("PRAGMA busy_timeout = 0");
     const log = db.prepare<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)").get();
     db.exec(`PRAGMA busy_timeout = ${timeout}`);

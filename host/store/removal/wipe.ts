@@ -70,6 +70,7 @@ function eraseAndOptimize(db: SqlDatabase): void {
 
 /** Rewrites the file so that nothing deleted can be recovered from it; throws when any step fails. */
 export function compact(db: SqlDatabase): void {
+  db.log.stopThread();
   eraseAndOptimize(db);
   db.exec("VACUUM");
   const log = db.prepare<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)").get();

@@ -1,3 +1,5 @@
+import { DICTIONARY } from "../dictionary/dictionary-entries.ts";
+import { writePendingKeys } from "../dictionary/pending-keys.ts";
 import { EntityNames, type NamedNode } from "../memories/names.ts";
 import { referencesOf } from "../provenance/contribution-references.ts";
 import type { Assertion } from "../provenance/contributions.ts";
@@ -12,6 +14,9 @@ export const HELPER_TABLES: Record<string, (db: SqlDatabase) => void> = {
   fulltext_rows: indexTexts,
   node_names: indexNames,
   contribution_references: indexReferences,
+  dictionary_keys: (db) => {
+    for (const entry of DICTIONARY.select(db, "WHERE status = 'pending'")) writePendingKeys(db, entry);
+  },
   event_sources: (db) =>
     db.exec(`INSERT OR IGNORE INTO event_sources (source_id, event_id)
       SELECT ref.value ->> 'sourceId', event_id FROM memory_events, json_each(source_refs) AS ref`),

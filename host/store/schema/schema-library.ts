@@ -39,6 +39,14 @@ CREATE INDEX IF NOT EXISTS user_dictionary_status_idx ON user_dictionary (status
 CREATE INDEX IF NOT EXISTS user_dictionary_aliased_idx ON user_dictionary (aliases)
   WHERE status = 'confirmed' AND aliases <> '[]';
 
+-- What a pending entry is found under without reading all entries (see pending-keys.ts).
+CREATE TABLE IF NOT EXISTS dictionary_keys (
+  key TEXT NOT NULL,
+  entry_id TEXT NOT NULL REFERENCES user_dictionary (entry_id) ON DELETE CASCADE,
+  PRIMARY KEY (key, entry_id)
+) STRICT, WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS dictionary_keys_entry_idx ON dictionary_keys (entry_id);
+
 CREATE TABLE IF NOT EXISTS dictionary_source_states (
   source_id TEXT NOT NULL REFERENCES sources (source_id) ON DELETE CASCADE,
   term_key TEXT NOT NULL,

@@ -89,7 +89,11 @@ test("helper tables that a library lacks, or has in an earlier form, are filled 
   const person = { name: "陈默", assetClass: "entity", kind: "person" } as const;
   const participants = [remember(store, { ...person, aliases: ["老陈"] }).memoryId];
   remember(store, { title: "喝茶", body: "龙井", participants }, { memoryKind: "event" });
-  const tables = ["node_names", "contribution_references", "event_sources"];
+  store.dictionary.upsert({
+    term: "默默", entryType: "alias", status: "pending", scopeDomain: "", targetNodeId: null,
+    exampleSpan: "", confirmedFrom: "source", createdAt: "", updatedAt: "",
+  });
+  const tables = ["node_names", "dictionary_keys", "contribution_references", "event_sources"];
   const state = () => [
     ...tables.map((table) => db.prepare(`SELECT * FROM ${table}`).all()),
     ...Object.values(fullTextTables).map(({ table }) =>

@@ -1,4 +1,5 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import { WriteLog } from "./write-log.ts";
 
 /** What a column can hold when it is read. */
 export type SqlValue = null | number | string | Uint8Array;
@@ -25,6 +26,7 @@ export interface SqlStatement<Row = SqlRow> {
 }
 
 export interface SqlDatabase {
+  readonly log: WriteLog;
   /** A statement is compiled only when its text is new to the connection. */
   prepare<Row = SqlRow>(sql: string): SqlStatement<Row>;
   exec(sql: string): void;
@@ -48,6 +50,7 @@ export function openDatabase(path: string, options: { readOnly?: boolean } = {})
 const MOST_KEPT = 1000;
 
 class Connection implements SqlDatabase {
+  readonly log: WriteLog;
   readonly #database: DatabaseSync;
   readonly #prepared = new Map<string, SqlStatement<never>>();
   #depth = 0;
@@ -55,6 +58,7 @@ class Connection implements SqlDatabase {
 
   constructor(database: DatabaseSync) {
     this.#database = database;
+    this.log = new WriteLog(database);
   }
 
   prepare<Row>(sql: string): SqlStatement<Row> {
@@ -80,6 +84,7 @@ class Connection implements SqlDatabase {
       this.#rollBack();
       throw error;
     }
+    this.log.foldSoon();
     for (const work of this.#afterCommit.splice(0)) work();
     return result;
   }
@@ -90,6 +95,7 @@ class Connection implements SqlDatabase {
   }
 
   close(): void {
+    this.log.end();
     this.#database.close();
   }
 

@@ -27,7 +27,9 @@ reloadConfig({
   KESTRILON_INGEST_CONCURRENCY: "1",
 });
 const store = openTestStore(join(folder, "kestrilon.db"));
-const words = new Words(new SeededRandom(1));
+const random = new SeededRandom(1);
+const words = new Words(random);
+const tags = Array.from({ length: 300 }, () => words.chinese(1, "rare"));
 console.info = () => {};
 
 /** Each section is one chunk; the first ones are about a person each. */
@@ -58,8 +60,15 @@ function readPeople(text: string): object {
         return { ...claim, ...kind, id: `c${id}`, name: quote, aboutRefs: [id] };
       }),
     ],
-    tags: [words.chinese(1), words.chinese(1)],
-    dictionary: [{ term: first.quote.slice(-4), entryType: "term", exampleSpan: first.quote }],
+    tags: [random.pickCommon(tags), random.pickCommon(tags)],
+    dictionary: [
+      {
+        term: first.quote.slice(-4),
+        entryType: "term",
+        referentKind: "concept",
+        exampleSpan: first.quote,
+      },
+    ],
     edges: [{ relation: "related_to", from: first.id, to: second.id, evidence }],
     memory_events: [{ eventType: "event", title: first.quote, occurredAt: "2026-03-01", evidence }],
   };
@@ -103,11 +112,11 @@ try {
   const tenths: Awaited<ReturnType<typeof holdsDuring>>[] = [];
   for (let tenth = 0; tenth < 10; tenth++) tenths.push(await takeInTenth());
   const slowing = (by: "clock" | "own") => (tenths[9]!.total[by] / tenths[0]!.total[by]).toFixed(2);
-  const hold = (by: "clock" | "own") => Math.max(...tenths.map(({ longest }) => longest[by])).toFixed(0);
+  const hold = (by: "clock" | "own") =>
+    Math.max(...tenths.map(({ longest }) => longest[by])).toFixed(0);
+  if (store.runs.countByStatus(["done"]) < records) throw new Error("Some records were not read");
   const { counts } = store.admin.exportManifest();
-  console.log(
-    `${store.runs.countByStatus(["done"])} records read, ${counts.source_chunks} chunks, ${counts.graph_nodes} nodes`,
-  );
+  console.log(`${records} records, ${counts.source_chunks} chunks, ${counts.graph_nodes} nodes`);
   console.log(
     `the last tenth takes ${slowing("clock")} times as long as the first (processor: ${slowing("own")}; at most 1.5)`,
   );

@@ -38,7 +38,11 @@ export async function holdsDuring(work: () => Promise<unknown>) {
   const timer = setInterval(tick, 0);
   await work().finally(() => clearInterval(timer));
   tick();
-  return { total: { clock: last.clock - start.clock, own: last.own - start.own }, longest, tooLong };
+  return {
+    total: { clock: last.clock - start.clock, own: last.own - start.own },
+    longest,
+    tooLong,
+  };
 }
 
 function now(): { clock: number; own: number } {

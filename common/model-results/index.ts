@@ -16,7 +16,12 @@ export {
 } from "./asset-result.ts";
 export { DictionaryDecision, IngestConsolidation, TagDecision } from "./ingest-consolidation.ts";
 export { normalizeAssetResult } from "./repair-result.ts";
-export { assertionCompatible, assertionKey, normalizeAssetName, type Assertion } from "./compare.ts";
+export {
+  assertionCompatible,
+  assertionKey,
+  normalizeAssetName,
+  type Assertion,
+} from "./compare.ts";
 export { consolidateAssetResult, mergeInto } from "./consolidate.ts";
 export { mergeAssetResults } from "./merge-results.ts";
 export { renameInAsset, renameInEvent } from "./references.ts";

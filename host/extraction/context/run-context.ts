@@ -122,7 +122,9 @@ const ENTITIES_AT_ONCE = 500;
 const LONGEST_TURN_MS = 10;
 
 /** There may be very many, and looking for each takes its time: others get their turn in between. */
-async function* entitiesByName(store: SqliteStoreImpl): AsyncGenerator<Pick<KnownName, "name" | "aliases">> {
+async function* entitiesByName(
+  store: SqliteStoreImpl,
+): AsyncGenerator<Pick<KnownName, "name" | "aliases">> {
   let turn = performance.now();
   let page = store.graph.listFirstOfEachName(ENTITIES_AT_ONCE);
   while (page.length > 0) {

@@ -29,7 +29,10 @@ test.each([
 
 function signals() {
   const store = openTestStore();
-  const { memoryId: nodeId, evidenceId } = remember(store, OPINION);
+  const { memoryId: nodeId, evidenceId } = remember(store, {
+    ...OPINION,
+    sensitiveCategories: ["health"],
+  });
   const signal = (day: number, fields: Partial<SignalInput> = {}) =>
     recordCognitionSignal(store, {
       nodeId,
@@ -60,6 +63,7 @@ test("a view that the user acts on for days becomes an inferred opinion, until t
     description: "晨跑提神",
     assertedBy: "user",
     attributionBasis: "behavior_inferred",
+    sensitiveCategories: ["health"],
     lifecycleStatus: "active",
   });
   expect(store.graph.listEdges(nodeId)).toMatchObject([{ relation: "adopted_from" }]);

@@ -4,10 +4,7 @@ import { newId, type ContributionRecord } from "#store";
 import type { EntityKind } from "#vocabulary";
 import type { StagedAsset } from "../staging/staged-window.ts";
 import { classify, sayingOf } from "./classified-asset.ts";
-import {
-  mergeAssertionInto,
-  restatementBaseOf,
-} from "./merge-assertion.ts";
+import { mergeAssertionInto, restatementBaseOf } from "./merge-assertion.ts";
 import type { Saying } from "./saying.ts";
 import type { WindowPublication } from "./window-publication.ts";
 

@@ -144,7 +144,9 @@ test("known names come in the same order whenever they were written, hidden ones
   store.graph.writeNode(sampleNode({ lifecycleStatus: "superseded" }), "");
   const known = store.graph.listEntityNames(100);
   expect(known.map((each) => each.nodeId)).toEqual(["2Anna", "2Zoe", "1", "2anna", "2数据"]);
-  expect(store.graph.listFirstOfEachName(9, "Zoe")).toEqual([known[2]!, known[4]!].map(({ name, aliases }) => ({ name, aliases })));
+  expect(store.graph.listFirstOfEachName(9, "Zoe")).toEqual(
+    [known[2]!, known[4]!].map(({ name, aliases }) => ({ name, aliases })),
+  );
   expect(store.graph.listEntityNames(2, known[1])).toEqual(known.slice(2, 4));
   expect(known[2]).toEqual({ nodeId: "1", name: "anna", aliases: ["A"], kind: "concept" });
 });

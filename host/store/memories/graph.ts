@@ -385,7 +385,10 @@ export class SqliteGraphStore {
          FROM steps WHERE step IS NOT NULL`,
       )
       .values({ after, limit })
-      .map(([name, aliases]) => ({ name: name as string, aliases: parseJson<string[]>(aliases, []) }));
+      .map(([name, aliases]) => ({
+        name: name as string,
+        aliases: parseJson<string[]>(aliases, []),
+      }));
   }
 
   /** The nodes that this one is known to be another name of. */

@@ -52,6 +52,7 @@ test("entities are found by kind and any of their names, unless they are superse
   const found = store.graph.names.called(["小李", "wang"], "person");
   expect(found.map((each) => each.nodeId)).toEqual(["b", "a"]);
   expect(store.graph.names.called(["小李"], "person", 1)).toEqual([found[0]]);
+  expect(store.graph.names.called(["小李"], null, 3).at(-1)?.nodeId).toBe("org");
 });
 
 test("an entity leads to what it is another name of, also once it is renamed, until the edge ends", () => {

@@ -1,5 +1,5 @@
 import { normalizeName } from "#text";
-import type { EntityKind } from "#vocabulary";
+import { EntityKind } from "#vocabulary";
 import { LISTED } from "../sql/conditions.ts";
 import type { SqlDatabase, SqlStatement } from "../sql/driver.ts";
 import { KNOWN_NAME, toKnownName } from "./graph-records.ts";
@@ -23,18 +23,17 @@ export class EntityNames {
     this.#forget = db.prepare("DELETE FROM node_names WHERE node_id = ?");
     this.#add = db.prepare(
       `INSERT OR IGNORE INTO node_names (node_id, name_key, entity_kind, name, may_be_alias)
-       SELECT @nodeId, value, @entityKind, @name,
-         EXISTS (SELECT 1 FROM graph_edges WHERE from_node_id = @nodeId AND relation = 'alias_of')
-       FROM json_each(@keys)`,
+       VALUES (@nodeId, @key, @entityKind, @name,
+         EXISTS (SELECT 1 FROM graph_edges WHERE from_node_id = @nodeId AND relation = 'alias_of'))`,
     );
     this.#markAlias = db.prepare("UPDATE node_names SET may_be_alias = 1 WHERE node_id = ?");
     // A person is a new entity in every record, so only the first entities of each key are read.
     this.#find = db.prepare(
       `SELECT ${KNOWN_NAME} FROM graph_nodes WHERE rowid IN (
-         SELECT found.rowid FROM json_each(@keys) AS wanted CROSS JOIN graph_nodes AS found
-         ON found.rowid IN (
+         SELECT found.rowid FROM json_each(@keys) AS wanted CROSS JOIN json_each(@kinds) AS of_kind
+         CROSS JOIN graph_nodes AS found ON found.rowid IN (
            SELECT node.rowid FROM node_names AS named CROSS JOIN graph_nodes AS node USING (node_id)
-           WHERE name_key = wanted.value AND entity_kind = @kind
+           WHERE name_key = wanted.value AND entity_kind = of_kind.value
              AND node.lifecycle_status <> 'superseded' AND node.candidate_reason IS NOT 'run_failed'
            ORDER BY named.name, named.node_id LIMIT @limit
          )
@@ -49,9 +48,10 @@ export class EntityNames {
     );
   }
 
-  /** The entities with one of these names or aliases, by name and id. */
-  called(names: readonly string[], kind: EntityKind, limit = 1000): KnownName[] {
-    return this.#find.all({ keys: JSON.stringify(names), kind, limit }).map(toKnownName);
+  /** The entities with one of these names or aliases, by name and id; of every kind when it is null. */
+  called(names: readonly string[], kind: EntityKind | null, limit = 1000): KnownName[] {
+    const kinds = JSON.stringify(kind ? [kind] : EntityKind);
+    return this.#find.all({ keys: JSON.stringify(names), kinds, limit }).map(toKnownName);
   }
 
   /** The node that the first of the entities called so is known to be another name of. */
@@ -71,11 +71,10 @@ export class EntityNames {
   write({ nodeId, assetClass, kind, name, aliases }: NamedNode): void {
     const names = [name, ...aliases].map(normalizeName).filter(Boolean);
     this.#forget.run(nodeId);
-    if (assetClass === "entity") {
-      const keys = JSON.stringify([...names, ...names.flatMap(keysOf)]);
-      this.#add.run({ nodeId, keys, entityKind: kind, name });
-    } else {
-      this.#add.run({ nodeId, keys: JSON.stringify(names), entityKind: null, name: null });
+    const isEntity = assetClass === "entity";
+    const entity = isEntity ? { entityKind: kind, name } : { entityKind: null, name: null };
+    for (const key of isEntity ? [...names, ...names.flatMap(keysOf)] : names) {
+      this.#add.run({ nodeId, key, ...entity });
     }
   }
 

@@ -15,7 +15,8 @@ export const HELPER_TABLES: Record<string, (db: SqlDatabase) => void> = {
   node_names: indexNames,
   contribution_references: indexReferences,
   dictionary_keys: (db) => {
-    for (const entry of DICTIONARY.select(db, "WHERE status = 'pending'")) writePendingKeys(db, entry);
+    for (const entry of DICTIONARY.select(db, "WHERE status = 'pending'"))
+      writePendingKeys(db, entry);
   },
   event_sources: (db) =>
     db.exec(`INSERT OR IGNORE INTO event_sources (source_id, event_id)

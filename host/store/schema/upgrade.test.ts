@@ -90,8 +90,15 @@ test("helper tables that a library lacks, or has in an earlier form, are filled 
   const participants = [remember(store, { ...person, aliases: ["老陈"] }).memoryId];
   remember(store, { title: "喝茶", body: "龙井", participants }, { memoryKind: "event" });
   store.dictionary.upsert({
-    term: "默默", entryType: "alias", status: "pending", scopeDomain: "", targetNodeId: null,
-    exampleSpan: "", confirmedFrom: "source", createdAt: "", updatedAt: "",
+    term: "默默",
+    entryType: "alias",
+    status: "pending",
+    scopeDomain: "",
+    targetNodeId: null,
+    exampleSpan: "",
+    confirmedFrom: "source",
+    createdAt: "",
+    updatedAt: "",
   });
   const tables = ["node_names", "dictionary_keys", "contribution_references", "event_sources"];
   const state = () => [

@@ -16,7 +16,9 @@ export function upgradeSchema(db: SqlDatabase): void {
   }
   const stored = definitions(db);
   const outdated = outdatedTables(db, stored);
-  const unfilled = Object.entries(HELPER_TABLES).filter(([table]) => !stored.has(table) || outdated.has(table));
+  const unfilled = Object.entries(HELPER_TABLES).filter(
+    ([table]) => !stored.has(table) || outdated.has(table),
+  );
   if (stored.size === 0 || (outdated.size === 0 && unfilled.length === 0)) {
     createSchema(db);
     return;

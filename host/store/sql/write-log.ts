@@ -36,7 +36,10 @@ export class WriteLog {
   foldSoon(pages = FOLDED_FROM_PAGES): boolean {
     if (!this.#path || this.#waitingPages() < pages) return false;
     const state = this.#state;
-    if (state && Atomics.compareExchange(state, 0, LogThread.idle, LogThread.asked) !== LogThread.gone) {
+    if (
+      state &&
+      Atomics.compareExchange(state, 0, LogThread.idle, LogThread.asked) !== LogThread.gone
+    ) {
       Atomics.notify(state, 0);
     } else {
       this.#startThread(this.#path);

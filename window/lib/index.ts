@@ -185,3 +185,4 @@ export { readStored, useStored, writeStored } from "./stored.ts";
 export { initTheme, useTheme, type Theme, type ThemePreference } from "./theme.ts";
 export { classifyUpload, UPLOAD_ACCEPT, type UploadClass } from "./upload-types.ts";
 export { useUpdateState, useUpdateStep } from "./update-state.ts";
+export { useFailure } from "./use-failure.ts";

@@ -29,11 +29,7 @@ export function useIngestProgressOf(jobId: string | null): string | null {
 }
 
 /** Follows a job: shows its progress, and refreshes what it changed. */
-export async function trackIngestJob(
-  queryClient: QueryClient,
-  jobId: string,
-  onFinished?: () => void,
-): Promise<void> {
+export async function trackIngestJob(queryClient: QueryClient, jobId: string): Promise<void> {
   tracked.add(jobId);
   try {
     await waitForIngest(jobId, {
@@ -51,7 +47,6 @@ export async function trackIngestJob(
   // A job raises its questions about words after its last record is done.
   for (const queryKey of [queryKeys.sourceStatuses(), queryKeys.sourceActivity()])
     void queryClient.invalidateQueries({ queryKey });
-  onFinished?.();
 }
 
 /** Follows a job that somebody else began, an agent for one; each job once. */

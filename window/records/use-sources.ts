@@ -26,9 +26,17 @@ export function sourcesQuery(kind: SourceKindFilter, text: string) {
   });
 }
 
-/** Those records, as far as their pages are loaded. */
+/** Those records, as far as their pages are loaded. While another text is searched, the last results stay. */
 export function useSources(kind: SourceKindFilter, text: string, enabled = true) {
-  return useInfiniteQuery({ ...sourcesQuery(kind, text), select: allLoaded, enabled });
+  return useInfiniteQuery({
+    ...sourcesQuery(kind, text),
+    select: allLoaded,
+    placeholderData: (last, query) =>
+      text && (query?.queryKey[2] as { kind: string } | undefined)?.kind === kind
+        ? last
+        : undefined,
+    enabled,
+  });
 }
 
 /** Whether the library is known to hold no record at all. */

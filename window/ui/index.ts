@@ -57,3 +57,4 @@ export { download } from "./download.ts";
 export { Wordmark } from "./wordmark.tsx";
 export { ListEmpty, ListError, ListSkeleton } from "./list-states.tsx";
 export { useDismiss } from "./use-dismiss.ts";
+export { useLongList } from "./use-long-list.ts";

@@ -6,6 +6,7 @@ import { SOURCE_KINDS, type SourceKindFilter } from "#window/records";
 import { Button, classes, Input, NamedIconButton, SegmentedPill } from "#window/ui";
 import { ActivityBadge, type GraphOrganization } from "./activity-badge.tsx";
 import { AgentSessionList } from "./chats/chat-list.tsx";
+import { LIST_AREA } from "./list-area.ts";
 import { RawFiles } from "./records/raw-files.tsx";
 import { SourceList } from "./records/record-list.tsx";
 import { NewSessionButton } from "./top-pill.tsx";
@@ -32,7 +33,7 @@ interface SidebarProps {
   onOpenActivity: () => void;
   graphOrganization?: GraphOrganization | undefined;
   /** Draws the pictures that hold a text, in place of their rows. */
-  imageGrid?: ((query: string) => ReactNode) | undefined;
+  imageGrid: (query: string) => ReactNode;
 }
 
 /** The left panel: the user's chats on one side, the library's records on the other. */
@@ -104,8 +105,8 @@ export function Sidebar(props: SidebarProps) {
           </div>
         )}
       </div>
-      <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
-        {side === "chat" ? (
+      {side === "chat" ? (
+        <div className={LIST_AREA}>
           <AgentSessionList
             archive={isArchive ? "archived" : "active"}
             query={query}
@@ -113,7 +114,9 @@ export function Sidebar(props: SidebarProps) {
             onSelect={props.onOpenAgent}
             onDeleted={props.onAgentDeleted}
           />
-        ) : (
+        </div>
+      ) : (
+        <>
           <SourceList
             kind={sourceKind}
             query={query}
@@ -121,10 +124,8 @@ export function Sidebar(props: SidebarProps) {
             onSelect={props.onOpenSource}
             imageGrid={props.imageGrid}
           />
-        )}
-      </div>
-      {side === "record" && (
-        <RawFiles onSubmit={props.onSubmitRaw} onOpenAgent={props.onOpenAgent} />
+          <RawFiles onSubmit={props.onSubmitRaw} onOpenAgent={props.onOpenAgent} />
+        </>
       )}
       <ActivityBadge graphOrganization={props.graphOrganization} onOpen={props.onOpenActivity} />
     </aside>

@@ -3,6 +3,7 @@ import type { TimelineItem } from "#api";
 import type { Granularity } from "#vocabulary";
 import { ErrorState } from "#window/ui";
 import { StageCover } from "#window/canvas";
+import { MemoryReviewControl } from "#window/dictionary";
 import { ApiError, explanationOf } from "#window/lib";
 import { useEventDetail } from "#window/memory";
 import { EmptyBoxState, OfflineState, WorkingState } from "#window/states";
@@ -22,6 +23,8 @@ interface MemoryStageProps extends EventLinks {
   /** The memory that the workspace has selected; its card goes before every list. */
   selectedEventId: string | undefined;
   onSelectEvent: (eventId?: string) => void;
+  reviewOpen: boolean;
+  onReview: (isOpen: boolean) => void;
   /** The sidebar shows the records, and the library has none. */
   noRecords: boolean;
   onUpload: (files: File[]) => void;
@@ -43,6 +46,8 @@ export function MemoryStage(props: MemoryStageProps) {
     onZoomChange,
     selectedEventId,
     onSelectEvent,
+    reviewOpen,
+    onReview,
     noRecords,
     onUpload,
     ...links
@@ -162,6 +167,11 @@ export function MemoryStage(props: MemoryStageProps) {
         </div>
       )}
       {state && <StageCover>{state}</StageCover>}
+      <MemoryReviewControl
+        open={active && reviewOpen}
+        onChange={onReview}
+        onOpenSource={links.onOpenSource}
+      />
     </>
   );
 }

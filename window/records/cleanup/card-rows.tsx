@@ -3,7 +3,7 @@ import { useState, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { IngestItem, IngestRejectedRef, IngestSourceRef } from "#harness";
 import { technicalErrorDetails } from "#window/lib";
-import { Button, classes, FileTypeIcon, type FileFamily } from "#window/ui";
+import { Button, classes, FileTypeIcon, useLongList, type FileFamily } from "#window/ui";
 import { canRetry, type CardRow } from "./card-state.ts";
 import { RowStatus } from "./row-status.tsx";
 
@@ -143,8 +143,7 @@ function RefusedRow({ filename, reason }: IngestRejectedRef) {
 
 /** The height of `LINE` in pixels. */
 const ROW_HEIGHT = 32;
-/** The list shows ten rows; as many again are drawn above and below, more than opened details can shift. */
-const IN_SIGHT = 10;
+const BOX_HEIGHT = 10 * ROW_HEIGHT;
 
 interface CardRowsProps extends RecordLinks, Pick<SourceRowProps, "onRetry"> {
   item: IngestItem;
@@ -158,11 +157,9 @@ export function CardRows({
   onRetry,
   ...links
 }: CardRowsProps) {
-  const [scrolled, setScrolled] = useState(0);
   const look: RowLook = { ...links, family: origin === "session" ? "conversation" : undefined };
   const total = rows.length + duplicates.length + rejected.length;
-  const first = Math.max(0, scrolled - IN_SIGHT);
-  const end = Math.min(total, scrolled + 2 * IN_SIGHT);
+  const { first, end, style, onScroll } = useLongList(total, ROW_HEIGHT, BOX_HEIGHT);
 
   function rowAt(index: number) {
     const row = rows[index];
@@ -173,12 +170,11 @@ export function CardRows({
   }
   return (
     <div
-      className="mb-1 max-h-80 overflow-y-auto [overflow-anchor:none]"
-      onScroll={({ currentTarget }) =>
-        setScrolled(Math.floor(currentTarget.scrollTop / ROW_HEIGHT))
-      }
+      className="mb-1 overflow-y-auto [overflow-anchor:none]"
+      style={{ maxHeight: BOX_HEIGHT }}
+      onScroll={onScroll}
     >
-      <ul style={{ paddingTop: first * ROW_HEIGHT, paddingBottom: (total - end) * ROW_HEIGHT }}>
+      <ul style={style}>
         {Array.from({ length: end - first }, (_, offset) => rowAt(first + offset))}
       </ul>
     </div>

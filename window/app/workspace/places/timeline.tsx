@@ -12,6 +12,8 @@ export function TimelinePlace({ active }: { active: boolean }) {
       onZoomChange={go.setZoom}
       selectedEventId={useAddress(({ event }) => event)}
       onSelectEvent={go.selectEvent}
+      reviewOpen={useAddress(({ review }) => Boolean(review))}
+      onReview={go.setReview}
       noRecords={useNoRecords(useAddress(({ side }) => side === "record"))}
       onUpload={uploadQuietly}
       onOpenSource={go.openSource}

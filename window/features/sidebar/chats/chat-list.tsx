@@ -6,6 +6,7 @@ import {
   setGroupOrder,
   useAgentSessions,
   useAllAgentSessions,
+  useFailure,
   useGroupPrefs,
 } from "#window/lib";
 import { Button, ListEmpty, ListError, ListSkeleton, SortableList } from "#window/ui";
@@ -51,12 +52,13 @@ export const AgentSessionList = memo(function AgentSessionList({
   const active = useAllAgentSessions(asked, !isArchive);
   const archived = useAgentSessions(asked, "archived", isArchive);
   const list = isArchive ? archived : active;
+  const failure = useFailure(list);
   // A search reads every chat's log: one is under way at a time, and the latest text goes next.
   if (asked !== query && !(asked && list.isFetching)) setAsked(query);
 
   if (!list.data) {
-    if (list.isError)
-      return <ListError error={list.error} onRetry={() => list.refetch({ throwOnError: true })} />;
+    if (failure)
+      return <ListError error={failure} onRetry={() => list.refetch({ throwOnError: true })} />;
     return (
       <>
         {isHarnessStarting(list.failureReason) && (

@@ -1,8 +1,17 @@
 import { memo, useMemo, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { Store, useStore } from "#window/lib";
+import type { SourceListItem } from "#api";
+import { Store, useFailure, useStore } from "#window/lib";
 import { sourceStatus, useSources, type SourceKindFilter } from "#window/records";
-import { Button, InfiniteSentinel, ListEmpty, ListError, ListSkeleton } from "#window/ui";
+import {
+  Button,
+  InfiniteSentinel,
+  ListEmpty,
+  ListError,
+  ListSkeleton,
+  useLongList,
+} from "#window/ui";
+import { LIST_AREA } from "../list-area.ts";
 import {
   inRange,
   rangeMayContinue,
@@ -12,7 +21,7 @@ import {
   type SourceRange,
 } from "./list-rules.ts";
 import { QueueStrip } from "./queue-strip.tsx";
-import { SourceRow } from "./record-row.tsx";
+import { ROW_HEIGHT, SourceRow } from "./record-row.tsx";
 
 /** Outlives the list: a look at the chats doesn't reset it. */
 const sourceRange = new Store<SourceRange>("all");
@@ -21,7 +30,7 @@ function RangeHead() {
   const { t } = useTranslation("sidebar");
   const current = useStore(sourceRange);
   return (
-    <div className="sticky top-0 z-1 flex items-center justify-between bg-surface py-2 pl-2.5">
+    <div className="flex items-center justify-between py-2 pr-2 pl-4.5">
       <h2 className="text-[12px] text-hint">{t("sourceList.head")}</h2>
       <div role="group" aria-label={t("sourceList.rangeLabel")} className="flex">
         {SOURCE_RANGES.map((range) => (
@@ -42,27 +51,58 @@ function RangeHead() {
   );
 }
 
-interface SourceListProps {
-  kind: SourceKindFilter;
-  query: string;
+interface Selection {
   selectedId: string | undefined;
   onSelect: (sourceId: string) => void;
-  imageGrid: ((query: string) => ReactNode) | undefined;
+}
+
+interface RowsProps extends Selection {
+  records: readonly SourceListItem[];
+  /** Scrolls along above the rows, as `children` do below them. */
+  head: ReactNode;
+  children: ReactNode;
+}
+
+/** Thousands of records may be loaded; only those in sight are drawn. */
+function Rows({ records, selectedId, onSelect, head, children }: RowsProps) {
+  // A window that is made larger draws no list anew.
+  const tallest = Math.max(innerHeight, screen.height);
+  const { first, end, style, onScroll } = useLongList(records.length, ROW_HEIGHT, tallest);
+  return (
+    <div className={`${LIST_AREA} [overflow-anchor:none]`} onScroll={onScroll}>
+      {head}
+      <ul style={style}>
+        {records.slice(first, end).map((item) => (
+          <SourceRow
+            key={item.sourceId}
+            item={item}
+            selected={item.sourceId === selectedId}
+            onSelect={onSelect}
+          />
+        ))}
+      </ul>
+      {children}
+    </div>
+  );
+}
+
+interface SourceListProps extends Selection {
+  kind: SourceKindFilter;
+  query: string;
+  imageGrid: (query: string) => ReactNode;
 }
 
 /** The library's records with how far each is read. */
 export const SourceList = memo(function SourceList({
   kind,
   query,
-  selectedId,
-  onSelect,
   imageGrid,
+  ...selection
 }: SourceListProps) {
   const { t } = useTranslation("sidebar");
-  const { data, error, hasNextPage, isFetchingNextPage, fetchNextPage, refetch } = useSources(
-    kind,
-    query,
-  );
+  const list = useSources(kind, query);
+  const { data, hasNextPage, isFetchingNextPage, fetchNextPage, refetch } = list;
+  const failure = useFailure(list);
   const range = useStore(sourceRange);
   const { shown, mayContinue } = useMemo(() => {
     const start = rangeStart(range);
@@ -75,46 +115,39 @@ export const SourceList = memo(function SourceList({
   const broken = shown.filter((record) => ["failed", "interrupted"].includes(sourceStatus(record)));
   const strip = <QueueStrip brokenIds={broken.map(({ sourceId }) => sourceId)} />;
 
-  if (kind === "image" && imageGrid)
+  if (kind === "image")
     return (
-      <div className="pt-2">
+      <div className={`${LIST_AREA} pt-2`}>
         {strip}
         {imageGrid(query)}
       </div>
     );
 
-  function content() {
-    if (error) return <ListError error={error} onRetry={() => refetch({ throwOnError: true })} />;
-    if (!data) return <ListSkeleton variant="source" />;
-    const isEmptyLibrary = kind === "all" && !query && !data.length;
-    return (
-      <>
-        {strip}
-        {!shown.length && (
-          <ListEmpty title={t(isEmptyLibrary ? "sourceList.emptyTitle" : "sourceList.noMatch")} />
-        )}
-        <ul>
-          {shown.map((item) => (
-            <SourceRow
-              key={item.sourceId}
-              item={item}
-              selected={item.sourceId === selectedId}
-              onSelect={onSelect}
-            />
-          ))}
-        </ul>
-        <InfiniteSentinel
-          enabled={hasNextPage && !isFetchingNextPage && mayContinue}
-          onVisible={() => void fetchNextPage()}
-        />
-        {isFetchingNextPage && <ListSkeleton variant="source" rows={3} />}
-      </>
-    );
-  }
+  const isEmptyLibrary = kind === "all" && !query && !data?.length;
   return (
     <>
       <RangeHead />
-      {content()}
+      {failure || !data ? (
+        <div className={LIST_AREA}>
+          {failure ? (
+            <ListError error={failure} onRetry={() => refetch({ throwOnError: true })} />
+          ) : (
+            <ListSkeleton variant="source" />
+          )}
+        </div>
+      ) : (
+        // Another choice of records begins at its top.
+        <Rows key={`${kind} ${range} ${query}`} records={shown} head={strip} {...selection}>
+          {!shown.length && (
+            <ListEmpty title={t(isEmptyLibrary ? "sourceList.emptyTitle" : "sourceList.noMatch")} />
+          )}
+          <InfiniteSentinel
+            enabled={hasNextPage && !isFetchingNextPage && mayContinue}
+            onVisible={() => void fetchNextPage()}
+          />
+          {isFetchingNextPage && <ListSkeleton variant="source" rows={3} />}
+        </Rows>
+      )}
     </>
   );
 });

@@ -22,6 +22,9 @@ const tones: Record<SourceStatus, string> = {
   done: "text-success/80",
 };
 
+/** In pixels. */
+export const ROW_HEIGHT = 34;
+
 interface SourceRowProps {
   item: SourceListItem;
   selected: boolean;
@@ -40,7 +43,7 @@ export const SourceRow = memo(function SourceRow({ item, selected, onSelect }: S
       ? ` ${t("sourceList.finished", { at: finishedLabel(capturedAt, extractedAt) })}`
       : "";
   return (
-    <li className="h-8.5 [content-visibility:auto]">
+    <li style={{ height: ROW_HEIGHT }}>
       <button
         type="button"
         aria-current={selected}

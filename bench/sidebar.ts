@@ -40,24 +40,27 @@ try {
   await page.reload();
   const measure = await watchPage(page);
   const search = page.getByRole("searchbox");
-  const rows = () => page.evaluate<number>(`document.querySelectorAll("aside li").length`);
+  const height = () =>
+    page.evaluate<number>(
+      `Math.max(...[...document.querySelectorAll("aside div")].map((box) => box.scrollHeight))`,
+    );
 
-  /** Scrolls to the list's end until no more rows come. */
+  /** Scrolls to the list's end until no more rows come, and tells its height in pixels. */
   async function loadAll(): Promise<number> {
-    for (let before = -1; before < (before = await rows());) {
+    for (let before = -1; before < (before = await height());) {
       await page.evaluate(
         `for (const box of document.querySelectorAll("aside *")) box.scrollTop = 1e9`,
       );
       await page.waitForTimeout(700);
     }
-    return rows();
+    return height();
   }
 
   for (const side of ["Work", "Records"]) {
     await page.getByRole("tab", { name: side }).click();
     await page.locator("aside li").first().waitFor();
-    const count = await loadAll();
-    await measure(`${side}, ${count} rows: 12 s of polls`, () => page.waitForTimeout(12_000));
+    const pixels = await loadAll();
+    await measure(`${side}, a list of ${pixels} px: 12 s of polls`, () => page.waitForTimeout(12_000));
     await search.focus();
     await measure(`${side}: four keys in the search field (50 ms at once)`, () =>
       page.keyboard.type("Chat", { delay: 30 }),

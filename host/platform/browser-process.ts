@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { connectDevTools, type DevTools } from "./devtools.ts";
-import { environmentWithoutSecrets } from "./user-environment.ts";
+import { commandEnvironment } from "./system-command.ts";
 
 export interface BrowserOptions {
   /** The browser's program. */
@@ -86,7 +86,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
   prepareFolder(options.folder);
   const child = spawn(options.program, flags(options), {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-    env: environmentWithoutSecrets(),
+    env: commandEnvironment(),
   });
   let lastWords = "";
   child.stderr?.on("data", (chunk: Buffer) => (lastWords = (lastWords + chunk).slice(-2000)));

@@ -18,7 +18,7 @@ export const powerShell = (script: string, env: Environment): Command => [
 
 export function commandEnvironment(own: Environment = {}): Environment {
   const env = { ...environmentWithoutSecrets(), ...own };
-  // In any other locale the Linux dialogs refuse Chinese texts.
+  // In any other locale the Linux dialogs refuse Chinese texts, and the browser files with Chinese names.
   const isUtf8 = /utf-?8/i.test(env["LC_ALL"] || env["LC_CTYPE"] || env["LANG"] || "");
   return isUtf8 ? env : { ...env, LC_ALL: "C.UTF-8" };
 }

@@ -15,7 +15,8 @@ beforeAll(async () => {
   vendor.otherwise = "Noted.";
   vendor.models = [{ id: "deepseek-flash" }];
   program = new TestProgram(vendor, {
-    env: { DEEPSEEK_API_KEY: "key", STAND_IN_PLATFORM: "linux" },
+    // Files with Chinese names have to arrive in a locale without them too.
+    env: { DEEPSEEK_API_KEY: "key", STAND_IN_PLATFORM: "linux", LANG: "C" },
   });
   program.lend("zenity", "cat ~/answer");
   page = await program.start();
@@ -99,7 +100,7 @@ test("a queued message is edited and starts after the run; another is steered in
 });
 
 test("files for the memory never reach the agent: not by queueing, nor when they can't be read", async () => {
-  const path = join(program.home, "diary.md");
+  const path = join(program.home, "日记.md");
   const stage = async () => {
     writeFileSync(path, "# Trip\n\nLighthouses were built of granite.");
     await dropPaths(page, [path]);
@@ -109,7 +110,7 @@ test("files for the memory never reach the agent: not by queueing, nor when they
   await stage();
   writeFileSync(path, "Changed since");
   await send("A private note");
-  await says("Can’t be read, left out: diary.md");
+  await says("Can’t be read, left out: 日记.md");
   await expect.poll(() => field().inputValue()).toBe("A private note");
   expect(vendor.requests).toHaveLength(before);
 

@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { QUESTIONS } from "../sample/chatting.ts";
 import type { Address, Sample } from "../sample/index.ts";
 import { claudeLine, writeLines } from "../samples/cli-sessions.ts";
 
@@ -106,7 +107,8 @@ export const SCREENS: Record<string, Way> = {
     await sample.page.getByText(t("agent:evidence.excerpt"), { exact: true }).waitFor();
   },
   async "chat-outputs"(sample, t) {
-    await at({ agent: sample.chats.files }, "agent:fileCard.saveAll")(sample, t);
+    // A chat of its own: files can be saved only once.
+    await at({ agent: await sample.chat(QUESTIONS.files) }, "agent:fileCard.saveAll")(sample, t);
     await sample.page.getByText(t("agent:fileCard.remove")).first().waitFor();
     await sample.page.locator("section button[aria-expanded]").first().click();
   },

@@ -58,3 +58,4 @@ export { Wordmark } from "./wordmark.tsx";
 export { ListEmpty, ListError, ListSkeleton } from "./list-states.tsx";
 export { useDismiss } from "./use-dismiss.ts";
 export { useLongList } from "./use-long-list.ts";
+export { VideoMark } from "./video-mark.tsx";

@@ -1,4 +1,5 @@
-import { useState, type PointerEvent, type ReactNode } from "react";
+import { useState, type KeyboardEvent, type PointerEvent, type ReactNode } from "react";
+import { useTranslation } from "react-i18next";
 import { readStored, writeStored } from "#window/lib";
 import { classes } from "#window/ui";
 
@@ -7,6 +8,8 @@ const PANE_MIN = 440;
 const DIVIDER = 16;
 /** What the pane leaves of the row: the divider, and 420 px for the stage. */
 const RESERVED = 420 + DIVIDER;
+/** The pixels by which a key widens the pane. */
+const KEY_STEPS: Partial<Record<string, number>> = { ArrowLeft: 40, ArrowRight: -40 };
 
 function readPaneWidth(): number {
   const stored = Number(readStored(KEY));
@@ -18,6 +21,7 @@ const clampPaneWidth = (width: number, total: number) =>
 
 /** A pane at the right end of a row, with the divider that sets its width. A drag draws only these two. */
 export function SplitPane({ children }: { children: ReactNode }) {
+  const { t } = useTranslation("files");
   const [width, setWidth] = useState(readPaneWidth);
   const [isDragged, setIsDragged] = useState(false);
 
@@ -36,20 +40,34 @@ export function SplitPane({ children }: { children: ReactNode }) {
     if (isDragged) writeStored(KEY, String(width));
     setIsDragged(false);
   }
+  function nudge({ key, currentTarget }: KeyboardEvent) {
+    const step = KEY_STEPS[key];
+    if (!step) return;
+    const total = currentTarget.parentElement!.clientWidth;
+    const next = clampPaneWidth(clampPaneWidth(width, total) + step, total);
+    setWidth(next);
+    writeStored(KEY, String(next));
+  }
 
   return (
     <>
       <div
         role="separator"
         aria-orientation="vertical"
-        className="group flex w-4 shrink-0 cursor-col-resize touch-none justify-center py-3 select-none"
+        aria-label={t("files.paneLabel")}
+        aria-valuenow={width}
+        aria-valuemin={PANE_MIN}
+        aria-valuemax={Math.max(width, innerWidth)}
+        tabIndex={0}
+        onKeyDown={nudge}
+        className="group flex w-4 shrink-0 cursor-col-resize touch-none justify-center py-3 outline-none select-none"
         onPointerDown={press}
         onPointerMove={move}
         onLostPointerCapture={release}
       >
         <div
           className={classes(
-            "w-px transition-colors group-hover:bg-accent",
+            "w-px transition-colors group-hover:bg-accent group-focus-visible:w-0.5 group-focus-visible:bg-accent",
             isDragged && "bg-accent",
           )}
         />

@@ -51,6 +51,7 @@ interface QueueActions {
 }
 
 function EditedText({ text, onEnd }: { text: string; onEnd: (text: string) => void }) {
+  const { t } = useTranslation("common");
   const [draft, setDraft] = useState(text);
   const isEnded = useRef(false);
   // A row goes when its message begins its run: what was being written into it moves to the field.
@@ -75,6 +76,7 @@ function EditedText({ text, onEnd }: { text: string; onEnd: (text: string) => vo
     <Input
       variant="inline"
       autoFocus
+      aria-label={t("edit")}
       className="min-w-0 flex-1"
       value={draft}
       onChange={(event) => setDraft(event.target.value)}

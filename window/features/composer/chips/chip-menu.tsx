@@ -1,6 +1,6 @@
 import { ChevronDown } from "lucide-react";
 import { useState, type ReactNode } from "react";
-import { Button, classes, keepFocus, useDismiss, type ButtonProps } from "#window/ui";
+import { Button, classes, keepFocus, RovingList, useDismiss, type ButtonProps } from "#window/ui";
 
 /** What opens above a control of the composer. */
 export function useChipMenu() {
@@ -47,9 +47,9 @@ export function ChipMenu({ icon, text, onOpen, children, className, ...button }:
         />
       </Button>
       {isOpen && (
-        <div role="menu" className={`${MENU_PANEL} left-0`}>
+        <RovingList role="menu" className={`${MENU_PANEL} left-0`}>
           {children(close)}
-        </div>
+        </RovingList>
       )}
     </div>
   );

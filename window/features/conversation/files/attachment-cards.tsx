@@ -1,8 +1,7 @@
-import { Play } from "lucide-react";
 import type { AttachmentKind } from "#harness";
 import { formatBytes } from "#window/lib";
 import { hasPicture } from "#window/records";
-import { FileTypeIcon } from "#window/ui";
+import { FileTypeIcon, VideoMark } from "#window/ui";
 import { Opener } from "./opener.tsx";
 import { StateLine, type SaveState } from "./state-line.tsx";
 
@@ -50,9 +49,7 @@ function MediaCard({ card }: { card: AttachmentCard }) {
       >
         <Thumbnail {...card} />
         {card.kind === "video" && (
-          <span className="absolute bottom-1 left-1 grid size-4.5 place-items-center rounded-full bg-background/75">
-            <Play size={9} fill="currentColor" aria-hidden />
-          </span>
+          <VideoMark />
         )}
       </Opener>
       <div className={`${LINE} mt-0.5`}>

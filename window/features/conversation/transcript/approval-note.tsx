@@ -2,9 +2,8 @@ import { memo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ApprovalItem } from "#harness";
 import { MarkdownMessage } from "#window/markdown";
-import { decisionNote, kindLabel, titleOf, verdictOf } from "#window/chats";
-import { Json } from "#window/chats";
-import { PermissionList } from "#window/chats";
+import { decisionNote, Json, kindLabel, PermissionList, titleOf, verdictOf } from "#window/chats";
+import { classes } from "#window/ui";
 import { Chevron } from "./disclosure.tsx";
 import { ROW_BOX, StatusDot } from "./status-dot.tsx";
 
@@ -47,6 +46,7 @@ export const ApprovalNote = memo(function ApprovalNote({ item }: { item: Approva
   const { request } = item;
   const { text, tone } = verdictOf(item);
   const isPending = tone === "pending";
+  const plan = (isPending || isOpen) && request.plan;
   const head = (
     <>
       <StatusDot tone={tone} />
@@ -59,7 +59,7 @@ export const ApprovalNote = memo(function ApprovalNote({ item }: { item: Approva
   );
   const line = "flex w-full items-center gap-2.5 px-3 py-1.5 text-left";
   return (
-    <div className={`${ROW_BOX} ${isPending ? "border-accent/50 bg-accent/6" : ""}`}>
+    <div className={classes(ROW_BOX, isPending && "border-accent/50 bg-accent/6", plan && "w-full")}>
       {isPending ? (
         <div className={line}>{head}</div>
       ) : (
@@ -73,9 +73,9 @@ export const ApprovalNote = memo(function ApprovalNote({ item }: { item: Approva
           <Chevron isOpen={isOpen} />
         </button>
       )}
-      {(isPending || isOpen) && request.plan && (
+      {plan && (
         <div className="max-h-105 overflow-y-auto px-3 pb-2 text-[13px]">
-          <MarkdownMessage text={request.plan} />
+          <MarkdownMessage text={plan} />
         </div>
       )}
       {!isPending && isOpen && <Details item={item} />}

@@ -45,22 +45,13 @@ function GroupHeader({ group, isCollapsed }: { group: SessionGroup; isCollapsed:
         aria-expanded={!isCollapsed}
         title={cwd ? tildeCwd(cwd) : t("sessionList.managedTitle")}
         className={classes(
-          "focus-ring flex h-7.5 w-full items-center gap-1.5 rounded-card px-2.5 text-left text-[12px] text-paper [--ring-offset:-2px]",
+          "focus-ring grid w-full grid-cols-[auto_1fr_auto] items-center gap-x-1.5 rounded-card px-2.5 py-1.5 text-left text-[12px] text-paper [--ring-offset:-2px]",
           cwd ? "cursor-grab" : "cursor-pointer",
         )}
         onClick={() => toggleGroupCollapsed(key)}
       >
         <Folder size={12} className="shrink-0 text-hint" aria-hidden />
-        <span className="min-w-0 flex-1 truncate font-medium">{name}</span>
-        <span
-          className={classes(
-            "min-w-11 shrink-0 text-right text-[10.5px] text-hint group-hover/head:opacity-0",
-            cwd && "group-focus-within/head:opacity-0",
-          )}
-        >
-          {t("sessionList.summarySessions", { count: sessions.length })}
-          {outputs !== undefined && ` · ${t("sessionList.summaryOutputs", { count: outputs })}`}
-        </span>
+        <span className={classes("min-w-0 truncate font-medium", cwd && "pr-12")}>{name}</span>
         <ChevronDown
           size={12}
           className={classes(
@@ -69,6 +60,11 @@ function GroupHeader({ group, isCollapsed }: { group: SessionGroup; isCollapsed:
           )}
           aria-hidden
         />
+        {/* On a line of its own: beside the counts, few names would fit. */}
+        <span className="col-start-2 text-[10.5px] leading-3.5 text-hint">
+          {t("sessionList.summarySessions", { count: sessions.length })}
+          {outputs !== undefined && ` · ${t("sessionList.summaryOutputs", { count: outputs })}`}
+        </span>
       </button>
       {cwd && (
         <div className="absolute top-1 right-6.5 hidden group-focus-within/head:flex group-hover/head:flex">

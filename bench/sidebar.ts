@@ -60,7 +60,9 @@ try {
     await page.getByRole("tab", { name: side }).click();
     await page.locator("aside li").first().waitFor();
     const pixels = await loadAll();
-    await measure(`${side}, a list of ${pixels} px: 12 s of polls`, () => page.waitForTimeout(12_000));
+    await measure(`${side}, a list of ${pixels} px: 12 s of polls`, () =>
+      page.waitForTimeout(12_000),
+    );
     await search.focus();
     await measure(`${side}: four keys in the search field (50 ms at once)`, () =>
       page.keyboard.type("Chat", { delay: 30 }),

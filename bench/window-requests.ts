@@ -48,9 +48,16 @@ await harness.rpc("session/ingest", {
   sources: job.accepted,
 });
 await page.evaluate(`location.hash = "/workspace?side=record&agent=${sessionId}"`);
-const rows = page.locator("aside li");
-while ((await rows.count()) < records) {
-  await rows.last().scrollIntoViewIfNeeded();
+/** The list draws only the rows in sight; its height tells how many it has. */
+const listed = () =>
+  page.evaluate<number>(`{
+    const list = document.querySelector("aside ul");
+    list?.firstChild ? Math.round(list.offsetHeight / list.firstChild.offsetHeight) : 0;
+  }`);
+while ((await listed()) < records) {
+  await page.evaluate(
+    `for (const box of document.querySelectorAll("aside div")) box.scrollTop = 1e9`,
+  );
   await wait(200);
 }
 await countRequests(`${records} listed records being read (the aim: below 10)`);
@@ -63,7 +70,7 @@ await countRequests("at rest");
 
 const start = performance.now();
 await upload(["Latecomer"]);
-await rows.nth(records).waitFor();
+while ((await listed()) <= records) await wait(200);
 console.log(
   `a record from elsewhere is listed after ${((performance.now() - start) / 1000).toFixed(0)} s (the overview is asked every 20)`,
 );

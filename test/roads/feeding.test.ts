@@ -101,7 +101,7 @@ test("unsaved files of two chats are cleaned at once, and each chat gets its own
   await button(/^Processing/).waitFor({ state: "detached" });
 });
 
-test("after a stop in the middle of a batch, card and page tell what failed, and it is read again", async () => {
+test("after a kill in the middle of a batch, card and page tell what failed, and it is read again", async () => {
   await page.getByRole("tab", { name: "Work" }).click();
   await button("New agent session").click();
   vendor.otherwise = (request) =>
@@ -111,7 +111,7 @@ test("after a stop in the middle of a batch, card and page tell what failed, and
   await button("Save to memory").click();
   await submit("Three more");
   await card().getByRole("button", { name: "Record ›" }).waitFor();
-  await program.stop();
+  await program.stop("SIGKILL");
 
   vendor.otherwise = fail(400);
   page = await program.start();

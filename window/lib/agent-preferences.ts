@@ -73,3 +73,9 @@ export function cleanEngineOf(
   const engine = CleanEngine.safeParse({ provider, model, thinkingOptionId });
   return engine.success ? engine.data : null;
 }
+
+/** A model's name without the vendor that some catalogues put in front. */
+export function withoutVendor(label: string, vendor: string | undefined): string {
+  const prefix = `${vendor} · `;
+  return (vendor && label.startsWith(prefix) && label.slice(prefix.length).trim()) || label;
+}

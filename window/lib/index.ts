@@ -11,6 +11,7 @@ export {
   useAgentPref,
   useModelPref,
   type ModelPreference,
+  withoutVendor,
 } from "./agent-preferences.ts";
 export {
   isHarnessStarting,

@@ -1,4 +1,4 @@
-import { agentLabel, i18n, useAgentModels, useModelPrefs } from "#window/lib";
+import { agentLabel, i18n, useAgentModels, useModelPrefs, withoutVendor } from "#window/lib";
 import { CODING_AGENTS, providerOf } from "./model-ids.ts";
 
 export type DefaultModel =
@@ -25,7 +25,5 @@ export function useDefaultModel(): DefaultModel {
   const provider = agent
     ? i18n.t("model:defaultModel.local", { agent: agentLabel(agent) })
     : (entry.description ?? prefix);
-  const lead = `${provider} · `;
-  const model = entry.label.startsWith(lead) ? entry.label.slice(lead.length) : entry.label;
-  return { status: "ok", id, provider, model };
+  return { status: "ok", id, provider, model: withoutVendor(entry.label, provider) };
 }

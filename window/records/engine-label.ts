@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import type { CleanEngine } from "#api";
-import { agentLabel, useAgentModels } from "#window/lib";
+import { agentLabel, useAgentModels, withoutVendor } from "#window/lib";
 
 export interface EngineLabel {
   vendor: string;
@@ -22,9 +22,7 @@ export function useCleanEngineLabel(engine: CleanEngine | null | undefined): Eng
 
   const [vendorId = "", ...modelId] = model.split("/");
   const vendor = entry?.description ?? agentLabel(vendorId);
-  const name = entry?.label ?? modelId.join("/");
-  const repeated = `${vendor} · `;
-  return { vendor, model: name.startsWith(repeated) ? name.slice(repeated.length) : name };
+  return { vendor, model: withoutVendor(entry?.label ?? modelId.join("/"), vendor) };
 }
 
 /** "Cleaned with …"; null without an engine. */

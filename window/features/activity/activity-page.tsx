@@ -17,7 +17,7 @@ function GraphOrganization({ state, text }: Organizing) {
   const { t } = useTranslation("activity");
   return (
     <section className="space-y-2.5">
-      <h2 className="text-[13px] font-medium">{t("activity.graphOrganization")}</h2>
+      <h2 className="text-[14px] font-semibold">{t("activity.graphOrganization")}</h2>
       <p
         role="status"
         className={classes(

@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import type { ExtractStatus, SourceListItem } from "#api";
-import { technicalErrorDetails } from "#window/lib";
+import { processingErrorSummary, technicalErrorDetails } from "#window/lib";
 import { useRetryAll, useSourceActivity } from "#window/records";
 import { Button, FileTypeIcon } from "#window/ui";
 import { originLabel, statusText } from "./pending-texts.ts";
@@ -26,7 +26,10 @@ interface IngestProgressProps {
 function PendingRow({ record, onOpen }: { record: SourceListItem; onOpen: () => void }) {
   const { title, originalFilename, mediaType, extractStatus, lastError } = record;
   const text = statusText(record);
-  const whole = extractStatus === "failed" && lastError ? technicalErrorDetails(lastError) : text;
+  const whole =
+    extractStatus === "failed" && lastError
+      ? `${processingErrorSummary(lastError, Infinity)}\n\n${technicalErrorDetails(lastError)}`
+      : text;
   return (
     <li className="flex h-10 items-center gap-2.5 px-3.5 text-[12.5px]">
       <span
@@ -75,7 +78,7 @@ export function IngestProgress({ onOpenModels, onOpenSource }: IngestProgressPro
   return (
     <section aria-label={t("activity.progress")} className="space-y-2.5">
       <div className="flex min-h-6.5 flex-wrap items-center gap-2 text-[11.5px]">
-        <h2 className="mr-1 text-[13px] font-medium">{t("activity.progress")}</h2>
+        <h2 className="mr-1 text-[14px] font-semibold">{t("activity.progress")}</h2>
         {chips.map(([what, count]) => (
           <span key={what} className="rounded-full bg-warning/12 px-2.5 py-0.5 text-warning">
             {t(`activity.${what}`, { count })}

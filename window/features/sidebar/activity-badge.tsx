@@ -34,8 +34,7 @@ export function ActivityBadge({ graphOrganization, onOpen }: ActivityBadgeProps)
   return (
     <button
       type="button"
-      title={text}
-      className="focus-ring m-2 mt-1 flex h-8 shrink-0 cursor-pointer items-center gap-2 rounded-card bg-warning/10 px-3 text-left text-[11.5px] text-warning transition-colors hover:bg-warning/16"
+      className="focus-ring m-2 mt-1 flex min-h-8 shrink-0 cursor-pointer items-center gap-2 rounded-card bg-warning/10 px-3 py-1.5 text-left text-[11.5px] text-warning transition-colors hover:bg-warning/16"
       onClick={() => onOpen()}
     >
       <span
@@ -45,7 +44,7 @@ export function ActivityBadge({ graphOrganization, onOpen }: ActivityBadgeProps)
           isAtWork && "motion-safe:animate-breathe",
         )}
       />
-      <span className="min-w-0 flex-1 truncate">{text}</span>
+      <span className="min-w-0 flex-1">{text}</span>
       <ChevronRight size={12} aria-hidden className="shrink-0" />
     </button>
   );

@@ -2,7 +2,7 @@ import { ChevronRight } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { IngestItem, IngestRejectedRef, IngestSourceRef } from "#harness";
-import { technicalErrorDetails } from "#window/lib";
+import { processingErrorSummary, technicalErrorDetails } from "#window/lib";
 import { Button, classes, FileTypeIcon, useLongList, type FileFamily } from "#window/ui";
 import { canRetry, type CardRow } from "./card-state.ts";
 import { RowStatus } from "./row-status.tsx";
@@ -103,6 +103,9 @@ function SourceRow({ row, family, onRetry, onOpenSource, onPreview }: SourceRowP
           tabIndex={0}
           className="focus-ring mx-3 mb-2 max-h-55 overflow-y-auto rounded-card bg-ink/5 px-3 py-2 font-mono text-[11px] break-all whitespace-pre-wrap text-paper"
         >
+          <span className="mb-1 block font-sans text-[11.5px] break-normal wrap-anywhere text-ink">
+            {processingErrorSummary(error, Infinity)}
+          </span>
           {technicalErrorDetails(error)}
         </pre>
       )}

@@ -28,6 +28,7 @@ export function ComposerPlace() {
   const run = useStore(agentRun);
   const tray = useAttachmentTray();
   const isStageEmpty = useStageEmpty();
+  const isSending = useStore(sending);
   const settled = useStore(isSettled);
   const { data: agents } = useAgents();
   useAllAgentModels(settled ? agents : undefined);
@@ -35,10 +36,10 @@ export function ComposerPlace() {
   const isWanted = overlay ? overlay === "agent" || overlay === "activity" : !isStageEmpty;
   return (
     <Composer
-      // Files that were dropped must not wait unseen.
-      hidden={!isWanted && !tray.items.length}
+      // Files that were dropped must neither wait nor travel unseen.
+      hidden={!isWanted && !tray.items.length && !isSending}
       covered={useStore(settingsView) !== null}
-      busy={useStore(sending)}
+      busy={isSending}
       sendBlocked={sendBlockText(sessionId, run, useSessionArchivePending(sessionId))}
       running={run.running}
       pending={run.pendingSteers}

@@ -1,4 +1,6 @@
+import type { AgentRunState } from "#window/chats";
 import { AgentChatPage, type ChatLinks } from "#window/features/conversation";
+import { refreshSessionLists } from "#window/lib";
 import { go, useAddress } from "../address.ts";
 import { closeDeletedChat } from "../intents.ts";
 import { agentRun } from "../page-state.ts";
@@ -16,6 +18,15 @@ const links: ChatLinks = {
   onSaveOutputs: saveOutputs,
 };
 
+/** The chat's row in the sidebar follows at once, not with the next poll. */
+function followRun(run: AgentRunState): void {
+  const before = agentRun.get();
+  agentRun.set(run);
+  const hasTurned =
+    run.running !== before.running || run.approvals.length !== before.approvals.length;
+  if (before.sessionId && hasTurned) void refreshSessionLists();
+}
+
 export function ConversationPlace() {
   const sessionId = useAddress(({ agent }) => agent ?? "new");
   return (
@@ -23,7 +34,7 @@ export function ConversationPlace() {
       key={sessionId}
       sessionId={sessionId}
       links={links}
-      onRunStateChange={agentRun.set}
+      onRunStateChange={followRun}
       onDeleted={closeDeletedChat}
     />
   );

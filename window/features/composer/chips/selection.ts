@@ -1,14 +1,5 @@
-import type { ModelCatalog, ModelEntry, ThinkingOption } from "#harness";
-import { i18n, type ModelPreference } from "#window/lib";
-
-/** A model's name without the vendor that some catalogues put in front. */
-function modelChipName({
-  label,
-  description: vendor,
-}: Pick<ModelEntry, "label" | "description">): string {
-  const prefix = `${vendor} · `;
-  return (vendor && label.startsWith(prefix) && label.slice(prefix.length).trim()) || label;
-}
+import type { ModelCatalog, ThinkingOption } from "#harness";
+import { i18n, withoutVendor, type ModelPreference } from "#window/lib";
 
 /** What a choice of model and level comes to in a catalogue, which may not have arrived yet. */
 export function resolveSelection(
@@ -26,7 +17,7 @@ export function resolveSelection(
   const fallbackThinking = level(preferredLevel)?.id ?? modelDefaultThinking;
   return {
     models,
-    chipModel: active ? modelChipName(active) : unlisted,
+    chipModel: active ? withoutVendor(active.label, active.description) : unlisted,
     thinkingOptions,
     thinkingLabel: level(thinkingOptionId ?? fallbackThinking)?.label ?? null,
     fallbackThinking,

@@ -28,10 +28,11 @@ interface Library {
   evidence?: object;
   content?: string;
   ownerStatus?: number;
+  recordStatus?: number;
 }
 
 function load(
-  { callPolicy, evidence, content = "green tea", ownerStatus }: Library,
+  { callPolicy, evidence, content = "green tea", ownerStatus, recordStatus }: Library,
   allowSoftOnly = false,
 ) {
   const now = { ...cited, status: "active", quote: "tea", span: [6, 9], ...evidence };
@@ -39,7 +40,9 @@ function load(
   vi.stubGlobal("fetch", async (url: string) =>
     url.includes("/body")
       ? Response.json({ items: [chunk], nextCursor: null })
-      : Response.json({ callPolicy, evidence: [now] }, { status: ownerStatus ?? 200 }),
+      : url.includes("/sources/")
+        ? Response.json({ sourceId: "s" }, { status: recordStatus ?? 200 })
+        : Response.json({ callPolicy, evidence: [now] }, { status: ownerStatus ?? 200 }),
   );
   return loadCitation(ref, allowSoftOnly, new AbortController().signal);
 }
@@ -55,6 +58,7 @@ test.each<[Library, object]>([
   [{ callPolicy: "restricted" }, { status: "restricted" }],
   [{ callPolicy: "soft_only" }, { status: "restricted" }],
   [{ ownerStatus: 404 }, { status: "unavailable" }],
+  [{ ownerStatus: 404, recordStatus: 404 }, { status: "deleted" }],
 ])("a quote is checked against the library: %j", async (library, expected) => {
   expect(await load(library)).toMatchObject(expected);
 });

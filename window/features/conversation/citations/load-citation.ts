@@ -1,5 +1,5 @@
 import { routes, type EvidenceItem, type SourceChunk } from "#api";
-import { api, ApiError } from "#window/lib";
+import { api, ApiError, isNotFound } from "#window/lib";
 import type { EvidenceOwner, EvidenceRef } from "../evidence/turn-evidence.ts";
 
 /** What became of a quote since the agent read it. */
@@ -74,6 +74,18 @@ async function check(
     : { status: "mismatch" };
 }
 
+function unavailableIfRefused(error: unknown): CheckedCitation {
+  if (error instanceof ApiError && [403, 404].includes(error.status))
+    return { status: "unavailable" };
+  throw error;
+}
+
+const isRecordGone = (sourceId: string, signal: AbortSignal) =>
+  api(routes.sources.detail, { params: { sourceId }, query: { bodyLimit: 0 }, signal }).then(
+    () => false,
+    isNotFound,
+  );
+
 /** Looks a quote up in the library as it is now; the transcript's copy is never shown. */
 export async function loadCitation(
   ref: EvidenceRef,
@@ -81,11 +93,13 @@ export async function loadCitation(
   signal: AbortSignal,
 ): Promise<CheckedCitation> {
   if (ref.sourceDeleted) return { status: "deleted" };
-  try {
-    return await check(ref, allowSoftOnly, signal);
-  } catch (error) {
-    if (error instanceof ApiError && [403, 404].includes(error.status))
-      return { status: "unavailable" };
-    throw error;
-  }
+  const checked = await check(ref, allowSoftOnly, signal).catch(unavailableIfRefused);
+  // A record that was deleted with its memories leaves no evidence to tell of it.
+  if (
+    checked.status === "unavailable" &&
+    ref.sourceId &&
+    (await isRecordGone(ref.sourceId, signal))
+  )
+    return { status: "deleted" };
+  return checked;
 }

@@ -48,9 +48,7 @@ function MediaCard({ card }: { card: AttachmentCard }) {
         className="relative flex h-28 w-full items-center justify-center overflow-hidden rounded-card border border-stone bg-surface"
       >
         <Thumbnail {...card} />
-        {card.kind === "video" && (
-          <VideoMark />
-        )}
+        {card.kind === "video" && <VideoMark />}
       </Opener>
       <div className={`${LINE} mt-0.5`}>
         <StateLine {...card} />

@@ -59,7 +59,9 @@ export const ApprovalNote = memo(function ApprovalNote({ item }: { item: Approva
   );
   const line = "flex w-full items-center gap-2.5 px-3 py-1.5 text-left";
   return (
-    <div className={classes(ROW_BOX, isPending && "border-accent/50 bg-accent/6", plan && "w-full")}>
+    <div
+      className={classes(ROW_BOX, isPending && "border-accent/50 bg-accent/6", plan && "w-full")}
+    >
       {isPending ? (
         <div className={line}>{head}</div>
       ) : (

@@ -15,6 +15,7 @@ export class ReadingPlace {
   #isFollowing = true;
   #lastTop = 0;
   #news = "";
+  #endsInCard = false;
   #lastSent: string | undefined;
   #heldFromEnd: number | null = null;
 
@@ -24,12 +25,21 @@ export class ReadingPlace {
     const observer = new ResizeObserver(() => this.#keepUp());
     observer.observe(view);
     observer.observe(end);
-    return () => observer.disconnect();
+    // A card grows without any news in the chat: by its records' states, or by a question about a word.
+    const content = new ResizeObserver(() =>
+      this.#endsInCard ? this.#keepUp() : this.#tellIfAway(),
+    );
+    content.observe(end.parentElement!);
+    return () => {
+      observer.disconnect();
+      content.disconnect();
+    };
   }
 
   /** After every drawing: goes along with what was said. A finished step further up is no news. */
   drawn(last: TranscriptItem | undefined, thinking: boolean): void {
     this.#restore();
+    this.#endsInCard = last?.kind === "ingest";
     const length = last && "text" in last ? last.text.length : 0;
     const thought = last?.kind === "assistant" ? last.reasoning?.length : 0;
     const news = `${last?.id} ${length} ${thought} ${thinking}`;
@@ -76,6 +86,10 @@ export class ReadingPlace {
 
   #keepUp(): void {
     if (this.#isFollowing) this.#view!.scrollTop = this.#view!.scrollHeight;
+    this.#tellIfAway();
+  }
+
+  #tellIfAway(): void {
     this.isAway.set(this.#left > AT_END);
   }
 }

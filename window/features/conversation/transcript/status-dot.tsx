@@ -24,4 +24,4 @@ export function StatusDot({ tone }: { tone: Verdict["tone"] | "neutral" }) {
 
 /** The frame that all folded steps share. */
 export const ROW_BOX =
-  "w-1/2 max-w-200 min-w-[min(340px,100%)] rounded-card border border-stone text-[12px]";
+  "w-1/2 max-w-200 min-w-[min(520px,100%)] rounded-card border border-stone text-[12px]";

@@ -32,7 +32,12 @@ if (store.sources.count() === 0) {
   store.transaction(() => addRunsAndWords(store));
 }
 const words = new Words(new SeededRandom(1));
-const sourceIds = store.sources.list({ limit: 20 }).map(({ sourceId }) => sourceId);
+// A folder that is used again begins with the conversations of earlier runs.
+const sourceIds = store.sources
+  .list({ limit: 200 })
+  .filter(({ mediaType }) => mediaType !== "audio")
+  .slice(0, 20)
+  .map(({ sourceId }) => sourceId);
 
 /** Every record was read once, and asks about three words; as many are answered. */
 function addRunsAndWords({ sources, runs, dictionary }: SqliteStoreImpl): void {
@@ -117,6 +122,7 @@ async function printConversation(sourceId: string): Promise<void> {
   let pages = 0;
   const start = performance.now();
   const hold = await longestHold(async () => {
+    await (await ask(`/api/sources/${sourceId}`)).text();
     for (let after: string | null = "-1"; after !== null; pages++) {
       const answer = await ask(`/api/sources/${sourceId}/body?limit=200&after=${after}`);
       after = ((await answer.json()) as { nextCursor: string | null }).nextCursor;

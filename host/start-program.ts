@@ -13,17 +13,16 @@ import {
   log,
   loginShellEnv,
   provideBrowser,
-  RESTART_CODE,
   showErrorBox,
   stackOf,
   startBrowser,
   userDataPath,
   type BrowserProcess,
-  type FeedSettings,
   type Keychain,
 } from "#platform";
 import type { PlovikTuning } from "#intake";
 import type { LocalServer } from "#server";
+import type { FeedSettings } from "#updates";
 
 /** What the program reaches outside itself; a test lends its own. */
 export interface Surroundings {
@@ -91,6 +90,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
   const shown = Promise.withResolvers<void>();
   // The browser takes longest to start, so everything else is loaded only now, beside it.
   const desktop = await import("#desktop");
+  const { RESTART_CODE } = await import("#updates");
   const { keychain, fetch, platform, backendUrl = desktop.apiUrl(development) } = surroundings;
   const backend = desktop.backendAt(backendUrl);
   const secureStorage = desktop.createSecureStorage(

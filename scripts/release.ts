@@ -5,7 +5,7 @@ import { createPrivateKey } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { UPDATE_FEED } from "#api";
-import { DESCRIPTION_FILE, describeRelease, publicKeyText } from "#platform";
+import { publicKeyText, describeRelease, DESCRIPTION_FILE } from "#updates";
 
 const [keyFile, folder, notesFile] = process.argv.slice(2);
 if (!keyFile || !folder) throw new Error("Usage: npm run release -- KEY FOLDER [NOTES]");

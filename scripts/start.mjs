@@ -8,8 +8,8 @@ import {
   PROVEN_FILE,
   RELEASES_SWITCH,
   RESTART_CODE,
-} from "../host/platform/updates/installed.js";
-import { compareVersions } from "../host/platform/updates/versions.js";
+} from "../host/updates/installed.js";
+import { compareVersions } from "../host/updates/versions.js";
 import { runChild, SIGNALS } from "./child.mjs";
 
 const ownFolder = dirname(import.meta.dirname);

@@ -6,7 +6,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
-import { DESCRIPTION_FILE, describeRelease, publicKeyText, type Release } from "#platform";
+import { type Release, publicKeyText, describeRelease, DESCRIPTION_FILE } from "#updates";
 
 export const newSigningKey = () => generateKeyPairSync("ed25519").privateKey;
 

@@ -24,12 +24,3 @@ export {
 export { askQuestion } from "./question-box.ts";
 export { showTrayIcon, type TrayIcon } from "./tray.ts";
 export type { Environment } from "./user-environment.ts";
-export {
-  DESCRIPTION_FILE,
-  describeRelease,
-  publicKeyText,
-  type Release,
-} from "./updates/description.ts";
-export { markProven, openFeed, type FeedSettings, type UpdateFeed } from "./updates/feed.ts";
-export { RELEASES_SWITCH, RESTART_CODE } from "./updates/installed.js";
-export { compareVersions } from "./updates/versions.js";

@@ -3,7 +3,7 @@ import { cpSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, test } from "vitest";
-import { openFeed, RESTART_CODE } from "#platform";
+import { RESTART_CODE, openFeed } from "#updates";
 import { sampleProgram } from "../sample/program.ts";
 import { userOf } from "../sample/user.ts";
 import { startFeed, tinyProject, type StandInFeed } from "../stand-in-feed.ts";
@@ -15,7 +15,7 @@ async function npmStart(
   version: string,
   program = "return 0",
 ): Promise<string[]> {
-  for (const path of ["scripts/start.mjs", "scripts/child.mjs", "host/platform/updates"])
+  for (const path of ["scripts/start.mjs", "scripts/child.mjs", "host/updates"])
     cpSync(path, join(ownFolder, path), { recursive: true });
   writeFileSync(join(ownFolder, "package.json"), JSON.stringify({ version, type: "module" }));
   writeFileSync(

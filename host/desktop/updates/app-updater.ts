@@ -1,5 +1,5 @@
 import { bridge, UPDATE_FEED, type BridgeAnswers } from "#api";
-import { markProven, openFeed, RELEASES_SWITCH, type FeedSettings } from "#platform";
+import { type FeedSettings, RELEASES_SWITCH, openFeed, markProven } from "#updates";
 import { t } from "../translation.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import { createUpdater, idleUpdateState, type Updater } from "./updater.ts";

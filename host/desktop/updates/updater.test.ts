@@ -1,7 +1,7 @@
 import { readdirSync } from "node:fs";
 import { afterEach, expect, test, vi } from "vitest";
-import { compareVersions, DESCRIPTION_FILE, openFeed } from "#platform";
 import { newSigningKey, startFeed, tinyProject, type StandInFeed } from "#test/stand-in-feed";
+import { openFeed, DESCRIPTION_FILE, compareVersions } from "#updates";
 import { createUpdater } from "./updater.ts";
 
 afterEach(() => void vi.useRealTimers());

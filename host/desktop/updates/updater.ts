@@ -1,6 +1,7 @@
 import type { AvailableUpdate, UpdateState } from "#api";
-import { compareVersions, log, type Release, type UpdateFeed } from "#platform";
+import { log } from "#platform";
 import { messageOf } from "#text";
+import { type UpdateFeed, type Release, compareVersions } from "#updates";
 import { t } from "../translation.ts";
 
 /** Checks that are not forced ask the feed at most once in this many ms. */

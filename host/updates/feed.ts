@@ -15,7 +15,7 @@ const DESCRIPTION_LIMIT = 2 ** 18;
 /** A release that isn't prepared after this many ms is given up. */
 const PREPARE_LIMIT_MS = 3_600_000;
 /** The folder of the program that is running: the user's own, or an installed release. */
-const RUNNING_FOLDER = join(import.meta.dirname, "../../..");
+const RUNNING_FOLDER = join(import.meta.dirname, "../..");
 
 export interface FeedSettings {
   /** The feed's folder on a web server. */

@@ -1,6 +1,7 @@
 // How long the program's first content and its whole first screen take to stand there, beside a page
-// with one word in the same browser. Run: node bench/first-content.ts [data folder] [rounds]
-import { spawn } from "node:child_process";
+// with one word in the same browser; and the memory of the idle host.
+// Run: npm run bench -- first-content [data folder] [rounds]
+import { execFileSync, spawn } from "node:child_process";
 import { createServer } from "node:http";
 import { cpSync, existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import type { AddressInfo } from "node:net";
@@ -25,15 +26,19 @@ writeFileSync(
 interface Painted {
   /** The first text or picture. */
   first: number;
-  /** The largest one. */
-  largest: number;
+  /** The first one after the screen with sidebar and composer was drawn. */
+  screen: number;
 }
+
+/** After this time the host has loaded all that it will by itself, and given back what starting took. */
+const IDLE_MS = 70_000;
 
 /** From the start of a program to what its page has painted. */
 async function firstContent(
   command: string,
   args: string[],
   browserFolder: string,
+  beforeEnd?: (pid: number) => Promise<void>,
 ): Promise<Painted> {
   rmSync(join(browserFolder, "DevToolsActivePort"), { force: true });
   const begin = Date.now();
@@ -44,6 +49,7 @@ async function firstContent(
       KESTRILON_BROWSER: program,
       KESTRILON_LOCAL_MODE: "1",
       NODE_COMPILE_CACHE: "node_modules/.cache/node", // As `npm start` does.
+      MALLOC_TRIM_THRESHOLD_: String(2 ** 24),
     },
   });
   while (!existsSync(join(browserFolder, "DevToolsActivePort"))) await wait(20);
@@ -55,15 +61,17 @@ async function firstContent(
   const painted = await page.evaluate<Painted>(`new Promise((done) =>
     new PerformanceObserver((list) => {
       const first = performance.getEntriesByName("first-contentful-paint")[0];
-      const largest = list.getEntries().at(-1);
-      done({
+      const drawn = performance.getEntriesByName("first screen")[0]?.startTime ?? 0;
+      const screen = list.getEntries().find((entry) => entry.startTime >= drawn);
+      if (screen) done({
         first: performance.timeOrigin + first.startTime,
-        largest: performance.timeOrigin + largest.startTime,
+        screen: performance.timeOrigin + screen.startTime,
       });
     }).observe({ type: "largest-contentful-paint", buffered: true }))`);
+  await beforeEnd?.(child.pid!);
   child.kill("SIGTERM");
   await new Promise((ended) => child.once("exit", ended));
-  return { first: painted.first - begin, largest: painted.largest - begin };
+  return { first: painted.first - begin, screen: painted.screen - begin };
 }
 
 const server = createServer((_, response) => response.end("<!doctype html>word"));
@@ -74,6 +82,12 @@ const plain = join(folder, "plain");
 const data = join(folder, "data");
 if (library) cpSync(library, data, { recursive: true });
 markGuided(data);
+
+async function printIdleMemory(pid: number): Promise<void> {
+  await wait(IDLE_MS);
+  const kilobytes = Number(execFileSync("ps", ["-o", "rss=", "-p", String(pid)]));
+  console.log(`the idle host takes ${(kilobytes / 1024).toFixed(0)} MB (at most 150)`);
+}
 
 const times = { word: [] as number[], program: [] as number[], screen: [] as number[] };
 for (let round = 0; round <= Number(rounds); round++) {
@@ -92,12 +106,13 @@ for (let round = 0; round <= Number(rounds); round++) {
     process.execPath,
     ["host/main.ts", "--user-data-dir", data],
     join(data, "browser"),
+    round === Number(rounds) ? printIdleMemory : undefined,
   );
   // The first round fills the caches of the system.
   if (round > 0) {
     times.word.push(word.first);
     times.program.push(own.first);
-    times.screen.push(own.largest);
+    times.screen.push(own.screen);
   }
 }
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!;
@@ -105,7 +120,7 @@ const word = median(times.word);
 const told = (values: number[]) =>
   `${median(values).toFixed(0)} ms (${(median(values) / word).toFixed(2)} times)`;
 console.log(
-  `one word ${word.toFixed(0)} ms; Kestrilon's frame ${told(times.program)}, its first screen ${told(times.screen)}`,
+  `one word ${word.toFixed(0)} ms; Kestrilon's frame ${told(times.program)}, its first screen ${told(times.screen)}; at most 1.8 times`,
 );
 server.close();
 rmSync(folder, { recursive: true });

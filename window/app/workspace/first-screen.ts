@@ -6,6 +6,11 @@ const SETTLE_MS = 1000;
 /** Whether the first screen stands, so that work for later may begin. */
 export const isSettled = new Store(false);
 
+/** Tells bench/first-content.ts that the next paint shows the first screen. */
+export function markFirstScreen(): void {
+  performance.mark("first screen");
+}
+
 export function settleSoon(...later: (() => void)[]): void {
   setTimeout(() => {
     isSettled.set(true);

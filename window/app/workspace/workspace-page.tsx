@@ -1,4 +1,4 @@
-import { Suspense, useEffect, type ReactNode } from "react";
+import { Suspense, useEffect, useLayoutEffect, type ReactNode } from "react";
 import { DropZone } from "#window/features/composer";
 import { preloadChatPage } from "#window/features/conversation";
 import { preloadGraphStage } from "#window/features/graph";
@@ -8,7 +8,7 @@ import { useStore } from "#window/lib";
 import { classes, InSight, OfflineBanner, SecureStorageAlert, Toaster } from "#window/ui";
 import { overlayOf } from "./address-operations.ts";
 import { useAddress } from "./address.ts";
-import { settleSoon } from "./first-screen.ts";
+import { markFirstScreen, settleSoon } from "./first-screen.ts";
 import { folded, leaveSettings, settingsView } from "./page-state.ts";
 import { ComposerPlace } from "./places/composer.tsx";
 import { FilePanePlace } from "./places/file-pane.tsx";
@@ -71,6 +71,7 @@ function MainArea({ children }: { children: ReactNode }) {
 
 /** The window's one screen. */
 export function WorkspacePage() {
+  useLayoutEffect(markFirstScreen, []);
   useEffect(
     () => settleSoon(preloadChatPage, preloadGraphStage, preloadMemoryStage, preloadRelationsStage),
     [],

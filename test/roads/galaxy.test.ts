@@ -196,6 +196,9 @@ test("the galaxy waits for the server, steps through its levels, and fetches nod
     await galaxy.open(nodeId);
     await expect.poll(async () => galaxy.tipAt(await galaxy.centre())).toContain(name);
   }
+  // A membership's card is that of the line on the canvas: the whole graph is not read for it.
+  await galaxy.card(member.name).getByRole("button", { name: "Topic →" }).click();
+  await galaxy.button("Organize this topic in chat ↗").waitFor();
   expect(new Set(asked.filter((path) => /^\/api\/graph(\/clusters.*)?$/.test(path)))).toEqual(
     new Set([`/api/graph/clusters/${member.clusterId}`]),
   );

@@ -66,6 +66,15 @@ test.each([
     timelineOf(page);
   await page.getByRole("tab", { name: "Memory" }).click();
 
+  // The timeline opens on the latest memories of the past, and can be walked by keys.
+  await selects("2024");
+  await onAxis(0);
+  await canvas.press("ArrowRight");
+  await selects("2025");
+  await canvas.press("ArrowLeft");
+  await canvas.press("Enter");
+  await card("2024").getByText("Late talk").waitFor();
+  await canvas.press("PageDown");
   await click("9999");
   await card("9999").getByText("Deadline 6").waitFor();
   // The list now covers the point; the second half of a double click still leads down.
@@ -73,8 +82,6 @@ test.each([
   await page.mouse.up({ clickCount: 2 });
   await selects("9999-01");
   await button("Year").click();
-  await selects("9999");
-  await leapBack();
   await selects("2024");
   await leapBack();
   await selects("0800");
@@ -98,8 +105,6 @@ test.each([
   await selects("0802");
 
   await button("Year").click();
-  await selects("9999");
-  await leapBack();
   await drill("2024");
   await selects("2024-04");
   await leapBack();

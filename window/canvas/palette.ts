@@ -1,6 +1,6 @@
 import { useTheme, type Theme } from "#window/lib";
 
-/** A canvas can't read the theme's variables. `dimc` agrees with the `--dim-` colours of ui/theme.css. */
+/** A canvas can't read the theme's variables. `dimc` and the fonts agree with ui/theme.css. */
 export interface CanvasPalette {
   text: string;
   mute: string;
@@ -17,8 +17,8 @@ export interface CanvasPalette {
 
 const SHARED = {
   accent: "#0F87CB",
-  font: '"-apple-system", "PingFang SC", sans-serif',
-  mono: "Menlo,monospace",
+  font: 'system-ui, "PingFang SC", "Microsoft YaHei UI", "Noto Sans CJK SC", sans-serif',
+  mono: 'ui-monospace, Menlo, "Cascadia Mono", Consolas, "Liberation Mono", monospace',
 };
 
 export const PALETTES: Record<Theme, CanvasPalette> = {

@@ -48,6 +48,7 @@ export function DictionaryRow(props: DictionaryRowProps) {
   const sources = dictionaryActionSources(card, sourceId);
   const recordActions = { card, sources, onOpenSource, busy };
   const isInline = !onSkip && isOpen && sources.length === 1 && sources[0]!.status === "pending";
+  const linked = isInline && onOpenSource ? sources[0] : undefined;
 
   function save(text: string, nodeId?: string): void {
     answer(meaningAnswer(card, text, nodeId), { onSuccess: () => setFixed(text) });
@@ -70,9 +71,7 @@ export function DictionaryRow(props: DictionaryRowProps) {
           {target?.hint && (
             <span className="text-[11px] text-hint wrap-anywhere">{target.hint}</span>
           )}
-          {isInline && onOpenSource && (
-            <RecordLink record={sources[0]!} onOpenSource={onOpenSource} />
-          )}
+          {linked && <RecordLink record={linked} onOpenSource={onOpenSource} />}
         </div>
         {isOpen && (
           <div className="flex shrink-0 items-center gap-1.5">
@@ -104,7 +103,7 @@ export function DictionaryRow(props: DictionaryRowProps) {
           </div>
         )}
       </div>
-      <CandidateSources card={card} context={props.sourceContext ?? sourceId} />
+      <CandidateSources card={card} context={linked?.sourceId ?? props.sourceContext ?? sourceId} />
       {isSkipped && <p className="text-[11px] text-hint">{t("dictionary.sourceStateSkipped")}</p>}
       {!onSkip && !isSettled && !isInline && <DictionarySourceActions {...recordActions} />}
       {isEditing && !isSkipped && (

@@ -22,5 +22,5 @@ export {
   useDictionaryReview,
   usePendingDictionaryTotal,
 } from "./queries.ts";
-export { GraphReviewPanel, MemoryReviewControl } from "./review-panel.tsx";
+export { GraphReviewPanel } from "./review-panel.tsx";
 export { TargetChip, TermPill } from "./word-marks.tsx";

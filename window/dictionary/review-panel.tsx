@@ -1,17 +1,12 @@
 import { useState, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { GRAPH_CARD_MAX_H } from "#window/memory";
-import { Button, classes, DismissIconButton } from "#window/ui";
+import { CardLink, FloatingCard } from "#window/memory";
+import { Button } from "#window/ui";
 import { DictionaryPanel } from "./dictionary-panel.tsx";
 import { useDictionaryReview, type ReviewState } from "./queries.ts";
 
-const layouts = {
-  floating: `absolute top-24 right-9 z-10 ${GRAPH_CARD_MAX_H} w-[min(480px,100%-48px)] overflow-y-auto rounded-[14px] border border-stone-strong bg-raised p-5 shadow-raised`,
-  embedded: "max-w-215",
-};
-
 interface ReviewPanelProps {
-  layout?: keyof typeof layouts;
+  layout?: "floating" | "embedded";
   /** Shows only this record's words. */
   reviewSourceId?: string | undefined;
   onClose?: () => void;
@@ -30,7 +25,7 @@ export function GraphReviewPanel(props: ReviewPanelProps) {
     .find(({ sourceId }) => sourceId === reviewSourceId);
 
   function body(): ReactNode {
-    if (isError) return <TextButton onClick={() => void refetch()}>{t("error")}</TextButton>;
+    if (isError) return <CardLink onClick={() => void refetch()}>{t("error")}</CardLink>;
     if (!data) return <p>…</p>;
     const { items, total } = data;
     if (!items.length) return <p>{t(tab === "skipped" ? "skippedEmpty" : "reviewEmpty")}</p>;
@@ -49,17 +44,9 @@ export function GraphReviewPanel(props: ReviewPanelProps) {
     );
   }
 
-  return (
-    <section
-      aria-label={t("reviewTitle")}
-      className={classes("space-y-3 text-[12px] text-hint", layouts[layout])}
-    >
-      <header className="flex items-center justify-between">
-        <h2 className="text-[14px] font-semibold text-ink">{t("reviewTitle")}</h2>
-        {layout === "floating" && onClose && (
-          <DismissIconButton label={t("close")} onClick={onClose} />
-        )}
-      </header>
+  const content = (
+    <div className="space-y-3 text-[12px] text-hint">
+      <h2 className="pr-6 text-[15px] leading-5.5 font-semibold text-ink">{t("reviewTitle")}</h2>
       <p className="leading-5">{t("reviewHint")}</p>
       {reviewSourceId && (
         <div className="flex items-center gap-3">
@@ -67,7 +54,9 @@ export function GraphReviewPanel(props: ReviewPanelProps) {
             {[t("sourceContext"), record?.title].filter(Boolean).join(" · ")}
           </span>
           {onClearReviewSource && (
-            <TextButton onClick={onClearReviewSource}>{t("showAllSources")}</TextButton>
+            <CardLink className="shrink-0" onClick={() => onClearReviewSource()}>
+              {t("showAllSources")}
+            </CardLink>
           )}
         </div>
       )}
@@ -87,28 +76,15 @@ export function GraphReviewPanel(props: ReviewPanelProps) {
         ))}
       </div>
       {body()}
+    </div>
+  );
+  return layout === "floating" ? (
+    <FloatingCard label={t("reviewTitle")} className="w-120" onClose={onClose}>
+      {content}
+    </FloatingCard>
+  ) : (
+    <section aria-label={t("reviewTitle")} className="max-w-215">
+      {content}
     </section>
   );
-}
-
-function TextButton({ onClick, children }: { onClick: () => void; children: string }) {
-  return (
-    <Button
-      variant="link"
-      size="inline"
-      className="text-[12px] font-normal"
-      onClick={() => onClick()}
-    >
-      {children}
-    </Button>
-  );
-}
-
-interface ReviewControlProps extends Omit<ReviewPanelProps, "onClose"> {
-  open: boolean;
-  onChange: (isOpen: boolean) => void;
-}
-
-export function MemoryReviewControl({ open, onChange, ...panel }: ReviewControlProps) {
-  return open && <GraphReviewPanel {...panel} onClose={() => onChange(false)} />;
 }

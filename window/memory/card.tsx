@@ -6,7 +6,7 @@ import { Button, classes, DismissIconButton, type ButtonProps } from "#window/ui
 /** A card's height limit on the timeline: it ends above the composer. */
 const MEMORY_CARD_MAX_H = "max-h-[calc(100%-var(--composer-h,118px)-146px)]";
 /** A card's height limit where zoom buttons stand at the lower right: it also ends above those. */
-export const GRAPH_CARD_MAX_H =
+const GRAPH_CARD_MAX_H =
   "max-h-[min(100%-294px,100%-var(--composer-h,118px)-146px)] @max-[680px]:max-h-[calc(100%-var(--composer-h,118px)-184px)]";
 
 interface FloatingCardProps extends ComponentProps<"section"> {

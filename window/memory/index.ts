@@ -10,7 +10,7 @@ export {
   useNodeDetail,
 } from "./graph-queries.ts";
 export { relationText } from "./relation-text.ts";
-export { CardLink, Disclosure, FloatingCard, GRAPH_CARD_MAX_H } from "./card.tsx";
+export { CardLink, Disclosure, FloatingCard } from "./card.tsx";
 export { MemoryClaims, type OpenSource } from "./claims.tsx";
 export { useEventDetail } from "./event-detail.ts";
 export { intervalRangeLabel, occurredLabel } from "./event-times.ts";

@@ -8,10 +8,10 @@ interface Mark {
 }
 
 const tints = [
-  "bg-dim-0/18 text-dim-0",
-  "bg-dim-1/18 text-dim-1",
-  "bg-dim-2/18 text-dim-2",
-  "bg-dim-3/18 text-dim-3",
+  "bg-dim-0/18 text-dim-0-ink",
+  "bg-dim-1/18 text-dim-1-ink",
+  "bg-dim-2/18 text-dim-2-ink",
+  "bg-dim-3/18 text-dim-3-ink",
 ] as const;
 
 const agents: Record<string, Mark> = {

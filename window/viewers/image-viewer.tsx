@@ -34,13 +34,15 @@ export function ImageViewer({ url, name, onLoad, onDownload }: ImageViewerProps)
         alt={name}
         title={t(isFitted ? "files.zoomActual" : "files.zoomFit")}
         draggable={false}
+        tabIndex={0}
         className={classes(
-          "m-auto select-none",
+          "focus-ring m-auto select-none",
           isFitted
             ? "max-h-full max-w-full cursor-zoom-in object-contain"
             : "max-w-none shrink-0 cursor-zoom-out",
         )}
         onClick={() => setIsFitted(!isFitted)}
+        onKeyDown={({ key }) => key === "Enter" && setIsFitted(!isFitted)}
         onLoad={({ currentTarget }) =>
           onLoad?.(currentTarget.naturalWidth, currentTarget.naturalHeight)
         }

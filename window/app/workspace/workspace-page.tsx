@@ -36,8 +36,10 @@ function Stage() {
         </Suspense>
       </div>
       {overlay && (
-        <div className="absolute inset-0 top-13.5 bg-background/88">
-          <Suspense>{OVERLAYS[overlay]}</Suspense>
+        <div className="absolute inset-0 bg-background/88">
+          <div className="absolute inset-0 top-13.5">
+            <Suspense>{OVERLAYS[overlay]}</Suspense>
+          </div>
         </div>
       )}
     </>

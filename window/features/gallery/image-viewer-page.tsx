@@ -2,7 +2,7 @@ import { ChevronLeft, ChevronRight, Download } from "lucide-react";
 import { useEffect, useRef, useState, type KeyboardEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { formatBytes, formatDateTime, sourceFileUrl } from "#window/lib";
-import { dotted, useSourceDetail } from "#window/records";
+import { dotted, isNotFound, useSourceDetail } from "#window/records";
 import { Button, DismissIconButton, download, GlassIconButton, NamedIconButton } from "#window/ui";
 import { ImageViewer, ViewerStatus } from "#window/viewers";
 import { Cognition } from "./cognition.tsx";
@@ -31,8 +31,9 @@ export function ImageViewerPage({
   onClose,
   onOpenSource,
 }: ImageViewerPageProps) {
-  const { t } = useTranslation(["gallery", "common"]);
-  const { data, isError } = useSourceDetail(sourceId);
+  const { t } = useTranslation(["gallery", "record", "common"]);
+  const { data, error, isError } = useSourceDetail(sourceId);
+  const failure = t(isNotFound(error) ? "gallery.notFound" : "record:record.loadFailed");
   const detail = isError ? undefined : data;
   const { list, items, total, loadMore } = useGallery();
   const [measured, setMeasured] = useState<{ sourceId: string; size: string }>();
@@ -68,7 +69,7 @@ export function ImageViewerPage({
       <header className="flex items-center gap-1.5 px-6 py-2">
         <div className="min-w-0 flex-1">
           <h1 className="truncate text-[15px] font-semibold">
-            {isError ? t("gallery.notFound") : (detail?.title ?? "…")}
+            {isError ? failure : (detail?.title ?? "…")}
           </h1>
           <p className="h-4 truncate font-mono text-[10.5px] text-hint">{meta}</p>
         </div>
@@ -85,7 +86,7 @@ export function ImageViewerPage({
       </header>
       <div className="relative min-h-0 flex-1 px-12">
         {isError ? (
-          <ViewerStatus kind="info" text={t("gallery.notFound")} />
+          <ViewerStatus kind="info" text={failure} />
         ) : (
           <ImageViewer
             url={url}

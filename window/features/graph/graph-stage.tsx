@@ -59,6 +59,7 @@ export function GraphStage(props: GraphStageProps) {
   const run = useGraphLink();
   const palette = useCanvasPalette();
   const [hover] = useState(() => new Store<Hit | null>(null));
+  const [legend, setLegend] = useState<HTMLElement | null>(null);
 
   // The selected edge is no part of the address. A node that comes into the address takes its place.
   const [edgeId, setEdgeId] = useState<string>();
@@ -90,10 +91,11 @@ export function GraphStage(props: GraphStageProps) {
       discreteZoom: levels,
       fitRadius,
       highlight,
+      legend,
       ...sizesFor(count),
       ...(active ? { ...picks, selectedEdgeId: edgeId } : { dimAll: 0.3, noLabels: true }),
     }),
-    [palette, levels, fitRadius, highlight, count, active, picks, edgeId],
+    [palette, levels, fitRadius, highlight, legend, count, active, picks, edgeId],
   );
   const canvas = useRef<HTMLCanvasElement>(null);
   const engine = useGraphScene(canvas, {
@@ -116,7 +118,7 @@ export function GraphStage(props: GraphStageProps) {
       {active && state && <StageCover>{state}</StageCover>}
       {active && !state && (
         <>
-          <GraphLegend />
+          <GraphLegend ref={setLegend} />
           <GraphControls
             levels={levels !== undefined}
             onZoomIn={engine.zoomIn}

@@ -45,3 +45,5 @@ export function project(points: RelationPoint[], { width, height }: Size, camera
   }));
   return { self, scale, hasUndated, drawn };
 }
+
+export type Projection = ReturnType<typeof project>;

@@ -1,10 +1,16 @@
+import type { Projection } from "./camera.ts";
 import type { Focus, RelationPoint } from "./places.ts";
+import { RELATION_RINGS } from "./ranking.ts";
 
-/** The most labels on the map, and the most characters in one. */
+/** The most labels on the map. */
 const LABEL_BUDGET = 18;
-const MAX_CHARACTERS = 12;
+/** The widest label, in pixels: twelve Chinese characters. */
+const MAX_WIDTH = 132;
 /** The distance from a circle's lower edge to its label's baseline, in pixels. */
 const LABEL_DROP = 13;
+/** The directions in which the rings' labels may stand, in radians: best towards the upper left. */
+const RING_LABEL_ANGLES = [-2.2, -2, -1.8, -1.57, -1.35, -1.15, -0.95];
+export const RING_LABEL_WIDTH = 62;
 
 /** A label's centre, baseline and width. */
 export interface LabelBox {
@@ -29,17 +35,43 @@ const PLACES: ((r: number) => Omit<Label, "text">)[] = [
   (r) => ({ dx: 0, dy: -r - 6, anchor: "middle" }),
 ];
 
+/** In pixels. Chinese characters are as wide as the type is high, Latin letters about two thirds of that. */
+const widthOf = (text: string) =>
+  Array.from(text).reduce((sum, one) => sum + (one < "\u2e80" ? 7 : 11), 0);
+
 function shortName(name: string): string {
-  const characters = Array.from(name);
-  if (characters.length <= MAX_CHARACTERS) return name;
-  return `${characters.slice(0, MAX_CHARACTERS - 1).join("")}…`;
+  if (widthOf(name) <= MAX_WIDTH) return name;
+  let kept = "";
+  for (const character of name) {
+    if (widthOf(`${kept}${character}…`) > MAX_WIDTH) break;
+    kept += character;
+  }
+  return `${kept.trimEnd()}…`;
 }
 
 function boxOf({ x, y }: RelationPoint, { text, dx, dy, anchor }: Label): LabelBox {
-  // Chinese characters are as wide as the type is high, Latin letters about two thirds of that.
-  const width = Array.from(text).reduce((sum, one) => sum + (one < "\u2e80" ? 7 : 11), 0);
+  const width = widthOf(text);
   const toCentre = { start: width / 2, middle: 0, end: -width / 2 }[anchor];
   return { x: x + dx + toCentre, y: y + dy, w: width + 8 };
+}
+
+const meetsCircle = ({ x, y, w }: LabelBox, circle: RelationPoint) =>
+  Math.abs(circle.x - x) < w / 2 + circle.r && Math.abs(circle.y - y + 4) < circle.r + 6;
+
+/** The label of a ring, just inside its rim. `self` and `scale` are those of the projection. */
+export function ringLabelBox(radius: number, angle: number, { self, scale }: Projection): LabelBox {
+  const distance = radius * scale - 16;
+  const [x, y] = [self.x + Math.cos(angle) * distance, self.y + Math.sin(angle) * distance + 4];
+  return { x, y, w: RING_LABEL_WIDTH };
+}
+
+/** The direction in which the rings' labels meet no circle; the preferred one when there is none. */
+export function ringLabelAngle(projection: Projection): number {
+  const isFree = (angle: number) =>
+    RELATION_RINGS.map(({ radius }) => ringLabelBox(radius, angle, projection)).every(
+      (box) => !projection.drawn.some((circle) => meetsCircle(box, circle)),
+    );
+  return RING_LABEL_ANGLES.find(isFree) ?? RING_LABEL_ANGLES[0]!;
 }
 
 /** The labels that have room, by entity; the selected one always has. The points are those on the screen. */
@@ -55,11 +87,8 @@ export function relationLabels(
   function hasRoom(point: RelationPoint, { x, y, w }: LabelBox): boolean {
     const meetsLabel = (box: LabelBox) =>
       Math.abs(box.x - x) < (w + box.w) / 2 && Math.abs(box.y - y) < 15;
-    const meetsCircle = (other: RelationPoint) =>
-      other !== point &&
-      Math.abs(other.x - x) < w / 2 + other.r &&
-      Math.abs(other.y - y + 4) < other.r + 6;
-    return !taken.some(meetsLabel) && !points.some(meetsCircle);
+    const isOnCircle = points.some((other) => other !== point && meetsCircle({ x, y, w }, other));
+    return !isOnCircle && !taken.some(meetsLabel);
   }
 
   const labels = new Map<string, Label>();

@@ -55,17 +55,22 @@ export function EntityMark({ point, focus, label, onSelect }: EntityMarkProps) {
   const { id, x, y, r } = point;
   const isSelected = id === focus.selected;
   const isDimmed = focus.selected !== undefined && !isSelected && !focus.neighbors.has(id);
-  const isFaded = !isSelected && point.band === "older" && !point.family;
+  const isFaded = !isSelected && !isDimmed && point.band === "older" && !point.family;
   return (
     <g
       data-entity={id}
       transform={`translate(${x} ${y})`}
-      opacity={isDimmed ? 0.45 : isFaded ? 0.38 : 1}
+      opacity={isDimmed ? 0.45 : 1}
       className={isDimmed ? "text-(--dimmed)" : ENTITY_COLOR[point.kind]}
     >
       <title>{point.name}</title>
       {isSelected && <circle r={r + 5} stroke="currentColor" strokeWidth={6} opacity={0.22} />}
-      <circle r={r} stroke="currentColor" strokeWidth={outlineWidth(r)} />
+      <circle
+        r={r}
+        stroke="currentColor"
+        strokeWidth={outlineWidth(r)}
+        opacity={isFaded ? 0.38 : 1}
+      />
       <circle
         r={Math.max(MIN_HIT_RADIUS, r / CIRCLE_SCALE + 6)}
         className="cursor-pointer [pointer-events:all]"
@@ -80,6 +85,7 @@ export function EntityMark({ point, focus, label, onSelect }: EntityMarkProps) {
             isSelected
               ? "fill-current text-[12px] font-semibold"
               : "fill-ink text-[11px] font-medium",
+            isFaded && "fill-hint",
           )}
         >
           {label.text}

@@ -2,17 +2,14 @@ import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore, type Store } from "#window/lib";
 import { classes } from "#window/ui";
-import { project, type Camera } from "./camera.ts";
-import { relationLabels } from "./labels.ts";
+import { HOME, project, type Camera } from "./camera.ts";
+import { relationLabels, RING_LABEL_WIDTH, ringLabelAngle, ringLabelBox } from "./labels.ts";
 import { EntityMark, RelationLine, SelfMark } from "./map-marks.tsx";
 import { relationPoints, UNDATED_Y, type Focus } from "./places.ts";
 import { RELATION_RINGS, type RelationEntity } from "./ranking.ts";
 import { useMapInput } from "./use-map-input.ts";
 
 const RING_OPACITY = { month: 0.075, quarter: 0.05, halfYear: 0.035 };
-/** The rings' labels stand towards the upper left: the angle in radians, and their width in pixels. */
-const RING_LABEL_ANGLE = -2.2;
-const RING_LABEL_WIDTH = 62;
 
 interface RelationsMapProps {
   active: boolean;
@@ -28,15 +25,16 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
   const { t } = useTranslation("graph", { keyPrefix: "relations" });
   const { size, input } = useMapInput(camera, () => onSelect());
   const points = useMemo(() => relationPoints(entities, focus), [entities, focus]);
-  const { self, scale, hasUndated, drawn } = project(points, size, useStore(camera));
+  const projection = project(points, size, useStore(camera));
+  const { self, scale, hasUndated, drawn } = projection;
   const { width, height } = size;
 
-  const bandLabels = RELATION_RINGS.map(({ band, radius }) => {
-    const distance = radius * scale - 16;
-    const x = self.x + Math.cos(RING_LABEL_ANGLE) * distance;
-    const y = self.y + Math.sin(RING_LABEL_ANGLE) * distance + 4;
-    return { text: t(`bands.${band}`), x, y, w: RING_LABEL_WIDTH };
-  });
+  // Chosen on the map as it first stands, so that the labels don't jump while it is zoomed.
+  const angle = useMemo(() => ringLabelAngle(project(points, size, HOME)), [points, size]);
+  const bandLabels = RELATION_RINGS.map(({ band, radius }) => ({
+    text: t(`bands.${band}`),
+    ...ringLabelBox(radius, angle, projection),
+  }));
   if (hasUndated)
     bandLabels.push({
       text: t("bands.unknown"),

@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { intlLocale } from "#window/lib";
+import { formatDate } from "#window/lib";
 import { CardSection, EntityProfileCard, type EntityLinks } from "#window/memory";
 import { LabelChip } from "#window/ui";
 import { ENTITY_COLOR, EntityDot } from "./colors.tsx";
@@ -22,7 +22,7 @@ function MentionSummary({ entity: { count, lastAt, band, family } }: { entity: R
         <dd>{t("mentions", { count })}</dd>
         <dt>{t("last")}</dt>
         <dd>
-          {lastAt && `${new Date(lastAt).toLocaleDateString(intlLocale())} · `}
+          {lastAt && `${formatDate(lastAt)} · `}
           <span className="whitespace-nowrap">{t(`bands.${band}`)}</span>
         </dd>
       </dl>

@@ -1,6 +1,6 @@
 // The axis and the five periods of it that are shown. Periods are numbers (see `periodAt`), so an axis
 // of nine thousand years costs no more than one of a single year.
-import type { TimelineBucketsResponse, TimelineDetail } from "#api";
+import type { TimelineBucket, TimelineBucketsResponse, TimelineDetail } from "#api";
 import {
   calendarTime,
   Granularity,
@@ -18,8 +18,8 @@ export interface Axis {
   gran: Granularity;
   first: number;
   last: number;
-  /** The latest period that holds memories, else the last one. */
-  latest: number;
+  /** Where the timeline opens: at the latest memories up to today, else at the first ones to come. */
+  home: number;
   now: Date;
 }
 
@@ -38,10 +38,11 @@ export function axisOf(
   const earliest = parseCalendarDate(response?.earliest ?? "") ?? now;
   const firstYear = Math.min(earliest.getFullYear(), now.getFullYear());
   const today = periodAt(now, gran);
-  const latestKey = response?.buckets.at(-1)?.key;
-  const latest = latestKey ? periodOfKey(latestKey, gran) : today;
+  const buckets = response?.buckets ?? [];
+  const periodOf = (bucket?: TimelineBucket) => (bucket ? periodOfKey(bucket.key, gran) : today);
+  const home = periodOf(buckets.findLast((bucket) => periodOf(bucket) <= today) ?? buckets[0]);
   const first = periodAt(periodStart(firstYear, "year"), gran);
-  return { gran, first, last: Math.max(today, latest), latest, now };
+  return { gran, first, last: Math.max(today, periodOf(buckets.at(-1))), home, now };
 }
 
 const clampStart = (start: number, { first, last }: Axis) =>
@@ -53,9 +54,9 @@ function windowWith(period: number, sel: number, axis: Axis): TimelineWindow {
   return { start, sel: period - start };
 }
 
-/** A chosen window as far as it lies on the axis; without one, the latest memories stand at the right. */
+/** A chosen window as far as it lies on the axis; without one, its home stands at the right. */
 export function shownWindow(chosen: TimelineWindow | undefined, axis: Axis): TimelineWindow {
-  const { start, sel } = chosen ?? { start: axis.latest - WINDOW_SIZE + 1, sel: WINDOW_SIZE - 1 };
+  const { start, sel } = chosen ?? { start: axis.home - WINDOW_SIZE + 1, sel: WINDOW_SIZE - 1 };
   const period = clamp(start + sel, axis.first, axis.last);
   return windowWith(period, sel, axis);
 }
@@ -70,6 +71,14 @@ export const shifted = ({ start, sel }: TimelineWindow, steps: number, axis: Axi
   start: clampStart(start + steps, axis),
   sel,
 });
+
+/** The selection goes on to the neighbouring period; at the window's edge the window follows. */
+export const stepped = ({ start, sel }: TimelineWindow, direction: -1 | 1, axis: Axis) =>
+  windowWith(
+    clamp(start + sel + direction, axis.first, axis.last),
+    clamp(sel + direction, 0, WINDOW_SIZE - 1),
+    axis,
+  );
 
 const centredOn = (period: number, axis: Axis) => windowWith(period, 2, axis);
 

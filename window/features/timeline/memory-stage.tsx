@@ -3,7 +3,7 @@ import type { TimelineItem } from "#api";
 import type { Granularity } from "#vocabulary";
 import { ErrorState } from "#window/ui";
 import { StageCover } from "#window/canvas";
-import { MemoryReviewControl } from "#window/dictionary";
+import { GraphReviewPanel } from "#window/dictionary";
 import { ApiError, explanationOf } from "#window/lib";
 import { useEventDetail } from "#window/memory";
 import { EmptyBoxState, OfflineState, WorkingState } from "#window/states";
@@ -23,6 +23,7 @@ interface MemoryStageProps extends EventLinks {
   /** The memory that the workspace has selected; its card goes before every list. */
   selectedEventId: string | undefined;
   onSelectEvent: (eventId?: string) => void;
+  /** The questions about words take the place of every card. */
   reviewOpen: boolean;
   onReview: (isOpen: boolean) => void;
   /** The sidebar shows the records, and the library has none. */
@@ -65,7 +66,8 @@ export function MemoryStage(props: MemoryStageProps) {
 
   function close(): void {
     setList(null);
-    if (selectedEventId) onSelectEvent();
+    if (reviewOpen) onReview(false);
+    else if (selectedEventId) onSelectEvent();
   }
   function open(wanted: Omit<OpenList, "opening">): void {
     close();
@@ -101,6 +103,7 @@ export function MemoryStage(props: MemoryStageProps) {
   }
 
   function panel() {
+    if (reviewOpen) return <GraphReviewPanel onClose={close} onOpenSource={links.onOpenSource} />;
     if (selected)
       return (
         <EventCard
@@ -129,10 +132,11 @@ export function MemoryStage(props: MemoryStageProps) {
 
   function cover() {
     if (query.isPending) return <WorkingState />;
-    if (explanationOf(query.error))
-      return <ErrorState error={query.error} onRetry={query.refetch} />;
     if (query.error instanceof ApiError && query.error.isNetwork)
       return <OfflineState onRetry={() => void query.refetch()} />;
+    // An axis without an answer would say that the user has no memories.
+    if (!query.data || explanationOf(query.error))
+      return <ErrorState error={query.error} onRetry={query.refetch} />;
     return (
       isEmpty && <EmptyBoxState variant="timeline" noRecords={noRecords} onUpload={onUpload} />
     );
@@ -149,6 +153,10 @@ export function MemoryStage(props: MemoryStageProps) {
           // The list of undated memories has nothing to do with the window.
           if (!list || list.key || selectedEventId) close();
           timeline.shift(steps);
+        }}
+        onStep={(direction) => {
+          close();
+          timeline.step(direction);
         }}
         onDrill={drill}
       />
@@ -167,11 +175,6 @@ export function MemoryStage(props: MemoryStageProps) {
         </div>
       )}
       {state && <StageCover>{state}</StageCover>}
-      <MemoryReviewControl
-        open={active && reviewOpen}
-        onChange={onReview}
-        onOpenSource={links.onOpenSource}
-      />
     </>
   );
 }

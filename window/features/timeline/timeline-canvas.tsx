@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from "react";
+import { useEffect, useEffectEvent, useRef, type KeyboardEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { useCanvasPalette } from "#window/canvas";
 import { classes } from "#window/ui";
@@ -8,10 +8,12 @@ import { MemoryScene, type SceneRequests } from "./engine/memory-scene.ts";
 interface TimelineCanvasProps extends SceneRequests {
   data: MemorySceneData;
   active: boolean;
+  /** Selects the neighbouring period. */
+  onStep: (direction: -1 | 1) => void;
 }
 
 /** Holds one scene for as long as it is shown. */
-export function TimelineCanvas({ data, active, ...requests }: TimelineCanvasProps) {
+export function TimelineCanvas({ data, active, onStep, ...requests }: TimelineCanvasProps) {
   const { t } = useTranslation("memory", { keyPrefix: "memory" });
   const palette = useCanvasPalette();
   const canvas = useRef<HTMLCanvasElement>(null);
@@ -27,14 +29,35 @@ export function TimelineCanvas({ data, active, ...requests }: TimelineCanvasProp
   }, []);
   useEffect(() => scene.current?.show({ data, palette, isCovered: !active }));
 
-  const periods = data.points.map(({ key, count }) => `${key}: ${t("segments", { count })}`);
+  const key = data.points[data.selIdx]!.key;
+  function press(event: KeyboardEvent): void {
+    const action = {
+      ArrowLeft: () => onStep(-1),
+      ArrowRight: () => onStep(1),
+      PageUp: () => requests.onPick({ type: "direction", direction: -1 }),
+      PageDown: () => requests.onPick({ type: "direction", direction: 1 }),
+      Enter: () => requests.onPick({ type: "point", index: data.selIdx, key }),
+    }[event.key];
+    if (!action || event.altKey) return;
+    event.preventDefault();
+    action();
+  }
+
+  const periods = data.points.map(
+    (point) => `${point.key}: ${t("segments", { count: point.count })}`,
+  );
   return (
     <canvas
       ref={canvas}
       role="img"
       aria-label={periods.join(", ")}
-      data-selected={data.points[data.selIdx]?.key}
-      className={classes("absolute inset-0 size-full", !active && "pointer-events-none opacity-30")}
+      data-selected={key}
+      tabIndex={active ? 0 : undefined}
+      className={classes(
+        "focus-ring absolute inset-0 size-full rounded-[14px] [--ring-offset:-6px]",
+        !active && "pointer-events-none opacity-30",
+      )}
+      onKeyDown={press}
     />
   );
 }

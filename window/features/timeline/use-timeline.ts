@@ -9,6 +9,7 @@ import {
   periodsIn,
   shifted,
   shownWindow,
+  stepped,
   windowFor,
   type TimelineWindow,
 } from "./axis.ts";
@@ -87,6 +88,7 @@ export function useTimeline(
     /** A drag may take several steps between two drawings. */
     shift: (steps: number) =>
       setChosen((all) => ({ ...all, [zoom]: shifted(shownWindow(all[zoom], axis), steps, axis) })),
+    step: (direction: -1 | 1) => choose(zoom, stepped(shown, direction, axis)),
     leap(direction: -1 | 1) {
       const filled = [...buckets.keys()].map((key) => periodOfKey(key, zoom));
       choose(zoom, leapt(shown, direction, filled, axis));

@@ -71,7 +71,7 @@ export function MarkdownLayout({ pages }: LayoutProps) {
   return blocksOf(pages).map((block, place) => <MarkdownLines key={place} block={block} />);
 }
 
-const SPEAKER_COLOURS = ["text-dim-0", "text-dim-1", "text-dim-2", "text-dim-3"];
+const SPEAKER_COLOURS = ["text-dim-0-ink", "text-dim-1-ink", "text-dim-2-ink", "text-dim-3-ink"];
 
 /** One row for each turn: time, speaker, words. */
 export const ConversationLayout = memo(function ConversationLayout({ pages }: LayoutProps) {

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { CardLink, relationText, type EntityLinks } from "#window/memory";
 import { Button, SectionLabel } from "#window/ui";
 import { NodeDot, type NodeLook } from "./node-dot.tsx";
-import type { RelatedRow } from "./related.ts";
+import type { RelatedRow, Relation } from "./related.ts";
 
 /** The rows that are shown until the user asks for all. */
 const RELATED_LIMIT = 6;
@@ -20,7 +20,7 @@ export interface Expansion {
 export interface RowLinks extends Pick<EntityLinks, "onOpenNode" | "onOpenEntity" | "onOpenEvent"> {
   /** How a node looks on the canvas, if it is there. */
   nodeVM: (nodeId: string) => NodeLook | undefined;
-  onOpenEdge: (edgeId: string) => void;
+  onOpenRelation: (via: Relation) => void;
 }
 
 const useTexts = () => useTranslation("graph", { keyPrefix: "graph" }).t;
@@ -71,7 +71,7 @@ function Row({ row, links }: { row: RelatedRow; links: RowLinks }) {
             title={t("growth.openRelation")}
             className="ml-auto text-[10.5px]"
             disabled={!via.edgeId}
-            onClick={() => links.onOpenEdge(via.edgeId)}
+            onClick={() => links.onOpenRelation(via)}
           >
             {via.direction === "out"
               ? `${relationText(via.relation)} →`

@@ -1,4 +1,7 @@
-import type { NodeDetail } from "#api";
+import type { GraphEdge, NodeDetail } from "#api";
+
+/** A relation as one of its two nodes sees it. */
+export type Relation = NodeDetail["neighbors"][number];
 
 export interface RelatedRow {
   key: string;
@@ -8,7 +11,7 @@ export interface RelatedRow {
   /** Of an entity only. */
   entityKind?: string | undefined;
   /** The relation by which the row is listed, if it is. */
-  via?: NodeDetail["neighbors"][number];
+  via?: Relation;
 }
 
 type Relatives = Pick<
@@ -50,4 +53,15 @@ export function relatedOf({
   for (const { eventId, title } of relatedEvents) add("event", eventId, title);
   for (const { kind, id, name } of topicMembers) if (kind === "event") add(kind, id, name);
   return rows;
+}
+
+/** The id of a node's relation among the loaded edges. A membership is drawn as an edge of its own, from the topic to the member. */
+export function drawnEdgeId(nodeId: string, via: Relation, edges: Iterable<GraphEdge>): string {
+  if (via.relation !== "member_of_cluster") return via.edgeId;
+  const [topicId, memberId] = via.direction === "in" ? [nodeId, via.nodeId] : [via.nodeId, nodeId];
+  const drawn = Iterator.from(edges).find(
+    ({ family, fromNodeId, toNodeId }) =>
+      family === "parent" && fromNodeId === topicId && toNodeId === memberId,
+  );
+  return (drawn ?? via).edgeId;
 }

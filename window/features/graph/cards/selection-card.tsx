@@ -7,6 +7,7 @@ import type { EngineNode } from "../engine/items.ts";
 import { GraphEdgeCard } from "./edge-card.tsx";
 import { NodeCard } from "./node-card.tsx";
 import type { Expansion } from "./related-list.tsx";
+import { drawnEdgeId } from "./related.ts";
 
 /** The ways from a card to the rest of the workspace. */
 export interface CardLinks extends EntityLinks {
@@ -83,7 +84,9 @@ export function SelectionCard({
       node={selected}
       expand={expansionOf(selected, galaxy, shown)}
       nodeVM={(id) => scene?.vmById.get(id)}
-      onOpenEdge={onOpenEdge}
+      onOpenRelation={(via) =>
+        onOpenEdge(drawnEdgeId(selected.nodeId, via, scene?.edgeById.values() ?? []))
+      }
       onClose={onClose}
     />
   );

@@ -43,6 +43,7 @@ function frameOf(nodes: EngineNode[], links: EngineLink[] = [], selected: string
     noLabels: false,
     nodeScale: 1,
     labelBudget: 90,
+    reserved: { left: 0, right: 200, top: 450, bottom: 600 },
   };
   placeBodies(frame);
   const batches = batchLinks(frame);
@@ -142,4 +143,13 @@ test("revealed links wait for the glide and then appear one after another", () =
   ]);
   model.setData(tree, treeLinks, 100);
   expect(factors(100)).toEqual([1, 1, 1]);
+});
+
+test("no name stands under the legend, not even a topic's", () => {
+  const { names } = frameOf([
+    node("topic", 0, [100, 520, 0]),
+    node("half under it", 2, [230, 520, 0]),
+    node("beside", 2, [400, 520, 0]),
+  ]);
+  expect(names.map(({ lines }) => lines.join())).toEqual(["beside"]);
 });

@@ -2,6 +2,7 @@ import type { CanvasPalette } from "#window/canvas";
 import type { Vector } from "../layout/directions.ts";
 import type { Body, GalaxyModel } from "./galaxy-model.ts";
 import { LVR } from "./items.ts";
+import type { Box } from "./label-grid.ts";
 import type { Projected } from "./projection.ts";
 
 /** A node that is drawn with at least this radius, in pixels, always competes for a name. */
@@ -28,6 +29,8 @@ export interface Frame {
   selectedEdgeId?: string | undefined;
   /** The keys of links to emphasise. */
   highlight?: ReadonlySet<string> | undefined;
+  /** Where the legend lies over the canvas: no name stands there. */
+  reserved?: Box | undefined;
 }
 
 /** Level 2 and deeper: members, not topics. */

@@ -12,6 +12,7 @@ import { drawGraph } from "./draw-graph.ts";
 import { GalaxyModel } from "./galaxy-model.ts";
 import { hitAt, type Hit, type Hits } from "./hits.ts";
 import { LVR, type EngineLink, type EngineNode } from "./items.ts";
+import type { Box } from "./label-grid.ts";
 
 /** Radians by which the galaxy turns on its own in a sixtieth of a second. */
 const AUTO_ROTATE_STEP = 0.0011;
@@ -39,10 +40,16 @@ export interface SceneOptions {
   labelBudget?: number | undefined;
   selectedEdgeId?: string | undefined;
   highlight?: Highlight | null;
+  /** An element beside the canvas that lies over it; names keep clear of that. */
+  legend?: HTMLElement | null;
   onHover?: (hit: Hit | null) => void;
   /** Null for a click on nothing. */
   onSelect?: (nodeId: string | null) => void;
   onSelectEdge?: (edgeId: string) => void;
+}
+
+function boxOf({ offsetLeft: left, offsetTop: top, offsetWidth, offsetHeight }: HTMLElement): Box {
+  return { left, top, right: left + offsetWidth, bottom: top + offsetHeight };
 }
 
 /** The galaxy on a canvas: it turns, follows pointer and wheel, and tells what was picked. */
@@ -213,6 +220,7 @@ export class GraphScene {
       nodeScale = 1,
       labelBudget = 90,
       selectedEdgeId,
+      legend,
     } = this.#options;
     // A covered scene gets one frame only, which shows the end of whatever was under way.
     const moment = this.#isCovered ? Number.MAX_VALUE : now;
@@ -235,6 +243,7 @@ export class GraphScene {
       nodeScale,
       labelBudget,
       selectedEdgeId,
+      reserved: legend ? boxOf(legend) : undefined,
     });
     this.#hits = hits;
     if (++this.#frames % STATISTICS_EVERY) return;

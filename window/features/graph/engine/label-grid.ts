@@ -16,7 +16,7 @@ function cellsOf({ left, right, top, bottom }: Box): number[] {
   return cells;
 }
 
-const overlap = (a: Box, b: Box) =>
+export const overlap = (a: Box, b: Box) =>
   a.left < b.right && a.right > b.left && a.top < b.bottom && a.bottom > b.top;
 
 /** The places that names have taken. A box is compared only with those that share a cell with it. */

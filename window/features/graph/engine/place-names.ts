@@ -2,7 +2,7 @@ import { clamp } from "#window/canvas";
 import { isDeep, isOnScreen, LARGE_RADIUS, type Frame } from "./frame.ts";
 import type { Body } from "./galaxy-model.ts";
 import type { EngineNode } from "./items.ts";
-import { LabelGrid, type Box } from "./label-grid.ts";
+import { LabelGrid, overlap, type Box } from "./label-grid.ts";
 
 /** Weight and size of the names of each level, and of subtitles. */
 const LVFONT = ["700 15px", "600 14px", "500 12px", "500 11px"];
@@ -151,7 +151,9 @@ function placeSubtitle(
 
 /** The names of a frame, the most important first, and how many were given up because they collide. */
 export function placeNames(frame: Frame, measure: Measure): { names: Name[]; dropped: number } {
+  const { reserved } = frame;
   const grid = new LabelGrid();
+  if (reserved) grid.add(reserved);
   const names: Name[] = [];
   let dropped = 0;
   let leafBudget = zoomedLabelBudget(LEAF_LABEL_BUDGET, frame.zoom);
@@ -163,7 +165,7 @@ export function placeNames(frame: Frame, measure: Measure): { names: Name[]; dro
     if (!spot || spot.box.top <= TOP_LIMIT) continue;
     const { lines, font, x, y, box, isAbove } = spot;
     const isDimmed = grid.hits(box);
-    if (isDimmed && isMinor) {
+    if (isDimmed && (isMinor || (reserved && overlap(box, reserved)))) {
       dropped++;
       continue;
     }

@@ -5,8 +5,8 @@ import { api, intlLocale, queryKeys } from "#window/lib";
 
 const COLOURS = [
   ["memory", "text-accent"],
-  ["knowledge", "text-dim-1"],
-  ["cognition", "text-dim-3"],
+  ["knowledge", "text-dim-1-ink"],
+  ["cognition", "text-dim-3-ink"],
 ] as const;
 
 export function MemoryCounts() {

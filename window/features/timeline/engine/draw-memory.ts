@@ -70,7 +70,7 @@ function drawFloat(frame: Frame, mark: FloatingMark, index: number): void {
   frame.hits.push({ type: "float", item: mark.item, x, y, r: 7 });
   brush.disc({ x, y, r: 2.2 }, { color, alpha });
   brush.circle({ x, y, r: 7 }, { color, alpha: alpha / 2, width: 0.7, dash: [2, 3] });
-  brush.text(mark.label, { x, y: y - 14 }, { color, alpha: 0.9 * alpha, font: brush.sans(10) });
+  brush.text(mark.label, { x, y: y - 14 }, { color, alpha: 0.5 + alpha, font: brush.sans(10) });
 }
 
 /** How far from the canvas's edges the dashed extensions of the axis end, and the direction texts stand. */
@@ -106,8 +106,12 @@ function drawDirections(frame: Frame, axisY: number, data: MemorySceneData, capt
     const drop = captions.take(x - half, x + half);
     if (drop === undefined) continue;
     const y = axisY + drop;
-    brush.text(text, { x, y }, { color, font, alpha: canShift ? 0.42 : 0.16 });
-    brush.text(t("drag"), { x, y: y + 16 }, { color, font: brush.sans(10), alpha: 0.2 });
+    brush.text(text, { x, y }, { color, font, alpha: canShift ? 0.9 : 0.35 });
+    brush.text(
+      t("drag"),
+      { x, y: y + 16 },
+      { color, font: brush.sans(10), alpha: canShift ? 0.7 : 0.35 },
+    );
     if (canShift) frame.hits.push({ type: "direction", direction, x, y, r: half });
   }
 }
@@ -133,14 +137,11 @@ function drawCaption(
   captions: Captions,
 ) {
   const { x, key, count, isSelected } = point;
-  const isLight = palette.mode === "light";
   const color = palette.mute;
   const large = isSelected
     ? { font: brush.mono(700, 18), color: palette.info, alpha: 1 }
-    : { font: brush.mono(600, 11), color, alpha: isLight ? 0.72 : 0.5 };
-  const small = isSelected
-    ? { font: brush.sans(11), color, alpha: isLight ? 0.8 : 0.7 }
-    : { font: brush.sans(10), color, alpha: isLight ? 0.55 : 0.3 };
+    : { font: brush.mono(600, 11), color, alpha: 1 };
+  const small = { font: brush.sans(isSelected ? 11 : 10), color, alpha: isSelected ? 1 : 0.9 };
   const counted = t("segments", { count });
   const mark = isToday ? t("todayMark") : "";
   const keyEnd = brush.width(key, large.font) / 2;

@@ -7,7 +7,10 @@ import { KID_TEXT_OFFSET, placeKid, placeRingLabel } from "./label-places.ts";
 const TURN = 0.068;
 /** Memories at this depth or farther away can't be clicked. */
 const FAR_DEPTH = 0.25;
-const LABEL_ALPHA_MAX = 0.8;
+/** The opacity of the orbits that are not selected, against the one that is. */
+const UNSELECTED_WEIGHT = 0.85;
+/** The opacity of a title at the far and at the near end of its orbit. */
+const TITLE_ALPHA = { far: 0.6, near: 0.9 };
 
 interface Orbiter extends OrbitPlace {
   item: BoundTimelineItem;
@@ -21,8 +24,7 @@ interface Orbiter extends OrbitPlace {
 export function drawOrbit(frame: Frame, point: PlacedPoint, avoid: Disc | undefined): void {
   const { brush, palette, time, hits } = frame;
   const { items, isSelected, key } = point;
-  const dimmed = palette.mode === "light" ? 0.78 : 0.5;
-  const weight = isSelected ? 1 : dimmed;
+  const weight = isSelected ? 1 : UNSELECTED_WEIGHT;
   const orbiters = items.map((item, index): Orbiter => {
     const phase = TURN * time + 1.9 * point.index + (2 * Math.PI * index) / items.length;
     const place = orbitPlace(point, isSelected ? 138 : 84, phase);
@@ -61,8 +63,7 @@ function drawTitle(
   const { title } = orbiter.item;
   const size = (isSelected ? 12.5 : 9.6) * orbiter.k;
   const font = brush.sans(size);
-  const strength = Math.max(0.3 + 0.65 * orbiter.depth, palette.mode === "light" ? 0.5 : 0);
-  const alpha = Math.min(LABEL_ALPHA_MAX, strength * weight);
+  const alpha = (TITLE_ALPHA.far + (TITLE_ALPHA.near - TITLE_ALPHA.far) * orbiter.depth) * weight;
   const color = isSelected ? palette.text : palette.mute;
   const text = { width: brush.width(title, font), size };
   for (const [spot, fade] of fades.of(
@@ -85,7 +86,7 @@ function drawBranches({ brush, palette, fades }: Frame, orbiter: Orbiter, avoid:
       const dot = { x: wanted.x, y: spot.y - KID_TEXT_OFFSET.y, r: 1.5 * k };
       brush.line(orbiter, dot, { color, width: 0.6, alpha: (0.1 + 0.2 * depth) * fade });
       brush.disc(dot, { color, alpha: alpha * 0.7 * fade });
-      brush.text(name, spot, { font, color, align: "left", alpha: alpha * 0.62 * fade });
+      brush.text(name, spot, { font, color, align: "left", alpha: alpha * fade });
     }
   }
 }

@@ -60,3 +60,8 @@ export const FILE_KINDS: readonly FileKind[] = [
 /** The kind of a lower-case extension without its dot. */
 export const fileKindOf = (extension: string): FileKind | undefined =>
   FILE_KINDS.find((kind) => kind.extension === extension);
+
+/** The file that a record came in: a conversation out of an export is named by it, "#" and its own id. */
+export function archiveNameOf(name: string): string {
+  return name.replace(/(\.(?:zip|json))#.*$/is, "$1");
+}

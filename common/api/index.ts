@@ -60,7 +60,13 @@ export {
   ExternalPermissions,
   externalToolRoutes,
 } from "./external-tools.ts";
-export { FILE_KINDS, fileKindOf, type FileGroup, type FileKind } from "./file-kinds.ts";
+export {
+  archiveNameOf,
+  FILE_KINDS,
+  fileKindOf,
+  type FileGroup,
+  type FileKind,
+} from "./file-kinds.ts";
 export { ClusterPlace, NodeDetail, RelationHistory } from "./graph-detail.ts";
 export {
   DiscoveryItem,

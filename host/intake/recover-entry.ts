@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
+import { archiveNameOf } from "#api";
 import { messages } from "#language";
 import {
-  archiveNameOf,
   blobPath,
   isTextPartial,
   mimeOf,

@@ -22,7 +22,7 @@ export {
   localDate,
   turnText,
 } from "./conversations/conversation-text.ts";
-export { archiveNameOf, extensionOf, mimeOf, stemOf } from "./files/file-names.ts";
+export { extensionOf, mimeOf, stemOf } from "./files/file-names.ts";
 export { buildPreview, parseUpload, probeDurationMs, type UploadFile } from "./files/file-tasks.ts";
 export { pipelineMessages } from "./messages.ts";
 export {

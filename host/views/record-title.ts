@@ -1,5 +1,6 @@
+import { archiveNameOf } from "#api";
 import { messages } from "#language";
-import { archiveNameOf, localDate, stemOf } from "#records";
+import { localDate, stemOf } from "#records";
 import type { SourceRecord } from "#store";
 import { viewMessages } from "./messages.ts";
 

@@ -72,6 +72,10 @@ export const SCREENS: Record<string, Way> = {
   "file-table": at(({ records }) => ({ file: `source:${records["glaze-tests"]}` })),
   "file-word": at(({ records }) => ({ file: `source:${records.brewing}` })),
   "file-chat": at(({ records }) => ({ file: `source:${records["pricing-chat"]}` })),
+  "file-result": async (sample, t) => {
+    await sample.show({ file: `source:${sample.records.meeting}` });
+    await sample.page.getByRole("tab", { name: t("files:files.tabResult") }).click();
+  },
   "file-changes": at(({ chats: { files } }) => ({
     agent: files,
     file: `outdiff:${files}:packing-checklist.md`,
@@ -91,6 +95,7 @@ export const SCREENS: Record<string, Way> = {
     "memory:memory.backToList",
   ),
   "timeline-undated": at({ view: "memory", zoom: "day" }, "memory:memory.floatingList"),
+  "timeline-review": at({ view: "memory", review: true }),
   relations: at({ view: "relations" }),
   "relations-entity": at(({ node }) => ({ view: "relations", node: node("Maggie Thorne") })),
   "relations-profile": at(

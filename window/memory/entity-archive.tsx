@@ -116,6 +116,7 @@ export function EntityArchive({ profile, links, withRelations }: ArchiveProps) {
                 <CardLink
                   key={sourceId}
                   title={i18n.t("memory:memory.openRecord")}
+                  aria-label={`${i18n.t("memory:memory.openRecord")} · ${event.title}`}
                   onClick={() => onOpenSource(sourceId)}
                 >
                   ↗

@@ -1,5 +1,13 @@
 import { QueryClientProvider } from "@tanstack/react-query";
-import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import {
+  cleanup,
+  fireEvent,
+  render,
+  renderHook,
+  screen,
+  waitFor,
+  within,
+} from "@testing-library/react";
 import type { ReactNode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ClaimItem, EvidenceItem, type TimelineItem } from "#api";
@@ -14,6 +22,7 @@ import {
   MemoryStateLine,
   occurredLabel,
   speakerLabel,
+  useGraphSearch,
   type MemoryDetail,
 } from "./index.ts";
 
@@ -226,4 +235,18 @@ test.each([
   answer.resolve(Response.json({}));
   await waitFor(() => expect(queryClient.isMutating()).toBe(0));
   expect(onForgotten).toHaveBeenCalledTimes(times);
+});
+
+test("a search of the graph sends the bare words, and nothing for blanks", async () => {
+  vi.stubGlobal("fetch", async (url: string) => {
+    sent.push(new URL(url).searchParams.get("q"));
+    return Response.json({ hits: [] });
+  });
+  const { result, rerender } = renderHook((typed) => useGraphSearch(typed, "knowledge"), {
+    initialProps: "  ",
+    wrapper: ({ children }) => framed(children),
+  });
+  rerender(" kiln ");
+  await waitFor(() => expect(result.current.data).toEqual({ hits: [] }));
+  expect(sent).toEqual(["kiln"]);
 });

@@ -1,6 +1,6 @@
 import { memo } from "react";
 import { useTranslation } from "react-i18next";
-import type { SourceDetail } from "#api";
+import { archiveNameOf, type SourceDetail } from "#api";
 import { download, ErrorState, extensionOf } from "#window/ui";
 import { useFilePreview } from "./file-data.ts";
 import { HtmlViewer } from "./html/html-viewer.tsx";
@@ -104,10 +104,10 @@ function Converted({ target }: { target: FileTarget }) {
   );
 }
 
-/** A conversation that was cut out of an export is named by the export, "#" and its own id. */
+/** A conversation; one that was cut out of an export has the strip of its other parts. */
 function Conversation({ target, sourceId, onOpenSource }: FileViewerProps & { sourceId: string }) {
-  const [packageName = "", segmentId] = target.name.split("#");
-  const { data: preview } = useFilePreview(target, segmentId !== undefined);
+  const packageName = archiveNameOf(target.name);
+  const { data: preview } = useFilePreview(target, packageName !== target.name);
   const segments = preview?.kind === "segments" ? preview.segments : [];
   return (
     <ConversationViewer sourceId={sourceId}>

@@ -16,8 +16,3 @@ export function stemOf(name: string): string {
 export function mimeOf(name: string): string {
   return fileKindOf(extensionOf(name))?.mime ?? "application/octet-stream";
 }
-
-/** The file that a record came in: a conversation out of an export is named by it, "#" and its own id. */
-export function archiveNameOf(name: string): string {
-  return name.replace(/(\.(?:zip|json))#.*$/is, "$1");
-}

@@ -1,8 +1,8 @@
 import { statSync } from "node:fs";
 import { Hono } from "hono";
-import { sourceRoutes } from "#api";
+import { archiveNameOf, sourceRoutes } from "#api";
 import { messages } from "#language";
-import { archiveNameOf, blobPath, buildPreview, thumbOf } from "#records";
+import { blobPath, buildPreview, thumbOf } from "#records";
 import { fileAnswer } from "#requests";
 import type { SourceRecord, SqliteStoreImpl } from "#store";
 import { displayTitle } from "#views";

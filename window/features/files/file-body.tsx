@@ -7,6 +7,7 @@ import {
 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { archiveNameOf } from "#api";
 import { reveal, type FileEdit } from "#window/chats";
 import { revealLabel } from "#window/lib";
 import { RecordBody } from "#window/records";
@@ -121,7 +122,7 @@ function Actions({
         icon={Download}
         label={t(url ? "files.download" : "files.noDownload")}
         disabled={!url}
-        onClick={() => void download(url!, name)}
+        onClick={() => void download(url!, archiveNameOf(name))}
       />
       <NamedIconButton
         {...icon}

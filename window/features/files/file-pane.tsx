@@ -10,7 +10,7 @@ import {
   type FileRef,
   type FileTab,
 } from "#window/lib";
-import { useFileTarget, type ChatFiles } from "#window/viewers";
+import { attachmentsOf, useFileTarget, type ChatFiles } from "#window/viewers";
 import { ingestOf, useChatFiles } from "./chat-files.ts";
 import { crumbsOf } from "./crumbs.tsx";
 import { FileBody } from "./file-body.tsx";
@@ -73,6 +73,7 @@ const Pane = memo(function Pane(props: FilePaneProps & { chat: ChatFiles | null 
         tabs={props.tabs}
         active={active}
         names={names}
+        attachments={attachmentsOf(chat?.items ?? [])}
         onChange={props.onSelectTab}
         onClose={props.onCloseTab}
         onClosePane={props.onClose}

@@ -3,19 +3,35 @@ import { useTranslation } from "react-i18next";
 import { basenameOf, fileTabId, parseFileRef, type FileTab } from "#window/lib";
 import { useSourceDetail } from "#window/records";
 import { classes, DismissIconButton } from "#window/ui";
+import type { SessionAttachment } from "#window/viewers";
 
 interface PaneTabsProps {
   tabs: FileTab[];
   /** Tabs are named by their identity, `fileTabId`. */
   active: string;
   names: ReadonlyMap<string, string>;
+  /** Those of the pane's chat: they name the tabs that have not been shown since a reload. */
+  attachments: SessionAttachment[];
   onChange: (id: string) => void;
   onClose: (id: string) => void;
   onClosePane: () => void;
 }
 
-export function PaneTabs({ tabs, active, names, onChange, onClose, onClosePane }: PaneTabsProps) {
+export function PaneTabs({
+  tabs,
+  active,
+  names,
+  attachments,
+  onChange,
+  onClose,
+  onClosePane,
+}: PaneTabsProps) {
   const { t } = useTranslation("files");
+  function attachmentName(tabId: string): string | undefined {
+    const ref = parseFileRef(tabId);
+    return attachments.find(({ id }) => ref?.kind === "attachment" && id === ref.attachmentId)
+      ?.name;
+  }
   return (
     <div className="col-span-full flex items-center gap-1 px-2.5">
       <div
@@ -29,7 +45,7 @@ export function PaneTabs({ tabs, active, names, onChange, onClose, onClosePane }
             <FileTabButton
               key={id}
               id={id}
-              name={names.get(id)}
+              name={names.get(id) ?? attachmentName(id)}
               active={id === active}
               onChange={() => onChange(id)}
               onClose={() => onClose(id)}

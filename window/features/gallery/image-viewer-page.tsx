@@ -1,8 +1,8 @@
 import { ChevronLeft, ChevronRight, Download } from "lucide-react";
 import { useEffect, useRef, useState, type KeyboardEvent } from "react";
 import { useTranslation } from "react-i18next";
-import { formatBytes, formatDateTime, sourceFileUrl } from "#window/lib";
-import { dotted, isNotFound, useSourceDetail } from "#window/records";
+import { formatBytes, formatDateTime, isNotFound, sourceFileUrl } from "#window/lib";
+import { dotted, useSourceDetail } from "#window/records";
 import { Button, DismissIconButton, download, GlassIconButton, NamedIconButton } from "#window/ui";
 import { ImageViewer, ViewerStatus } from "#window/viewers";
 import { Cognition } from "./cognition.tsx";

@@ -1,13 +1,12 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { ErrorState } from "#window/ui";
-import { GraphControls, StageCover, useCanvasPalette } from "#window/canvas";
+import { GraphControls, queryState, StageCover, useCanvasPalette } from "#window/canvas";
 import { GraphReviewPanel } from "#window/dictionary";
-import { ApiError, explanationOf, Store } from "#window/lib";
+import { Store } from "#window/lib";
 import { CardLink, graphIsEmpty } from "#window/memory";
-import { EmptyBoxState, OfflineState, WorkingState } from "#window/states";
+import { EmptyBoxState } from "#window/states";
 import { SelectionCard, type CardLinks } from "./cards/selection-card.tsx";
-import { useGalaxy, type Galaxy } from "./data/use-galaxy.ts";
+import { useGalaxy } from "./data/use-galaxy.ts";
 import { useLevel } from "./data/use-level.ts";
 import type { SceneOptions } from "./engine/graph-scene.ts";
 import type { Hit } from "./engine/hits.ts";
@@ -34,18 +33,6 @@ interface GraphStageProps extends CardLinks {
 function sizesFor(count: number): Pick<SceneOptions, "nodeScale" | "labelBudget"> {
   if (count > 150) return { nodeScale: 0.825, labelBudget: 48 };
   return { nodeScale: count > 60 ? 0.7 : 1 };
-}
-
-/** What is shown instead of the galaxy, if anything is. */
-function stateOf(
-  { data, error, isPending, refetch }: Galaxy["overview"],
-  { noRecords, onUpload }: GraphStageProps,
-) {
-  if (isPending) return <WorkingState />;
-  if (explanationOf(error)) return <ErrorState error={error} onRetry={refetch} />;
-  if (error instanceof ApiError && error.isNetwork)
-    return <OfflineState onRetry={() => void refetch()} />;
-  return data && graphIsEmpty(data) && <EmptyBoxState noRecords={noRecords} onUpload={onUpload} />;
 }
 
 /** What the user knows and thinks, as a galaxy of topics. */
@@ -111,7 +98,11 @@ export function GraphStage(props: GraphStageProps) {
     if (focusId) engine.focusNode(focusId);
   }, [engine, focusId]);
 
-  const state = stateOf(overview, props);
+  const state =
+    queryState(overview) ??
+    (overview.data && graphIsEmpty(overview.data) && (
+      <EmptyBoxState noRecords={props.noRecords} onUpload={props.onUpload} />
+    ));
   return (
     <div className="relative h-full overflow-hidden">
       <canvas ref={canvas} data-stage="graph" className="absolute inset-0 size-full cursor-grab" />

@@ -5,7 +5,7 @@ import { isNotFound, ApiError, formatDateTime } from "#window/lib";
 import { DictionaryPanel } from "#window/dictionary";
 import { MarkdownMessage } from "#window/markdown";
 import { useSourceDetail } from "#window/records";
-import { Skeleton } from "#window/ui";
+import { ErrorState, Skeleton } from "#window/ui";
 import { Header } from "./header.tsx";
 import { Links, type LinkTargets } from "./links.tsx";
 import { OriginalCard } from "./original-card.tsx";
@@ -30,7 +30,7 @@ interface RecordPageProps extends DetailProps {
 
 export function RecordPage({ sourceId, hit, onOffline, ...actions }: RecordPageProps) {
   const { t } = useTranslation("record");
-  const { data: detail, error } = useSourceDetail(sourceId);
+  const { data: detail, error, refetch } = useSourceDetail(sourceId);
 
   const forward = useEffectEvent(actions.onPreview);
   useEffect(() => {
@@ -41,19 +41,28 @@ export function RecordPage({ sourceId, hit, onOffline, ...actions }: RecordPageP
     if (error instanceof ApiError && error.isNetwork) goOffline();
   }, [error]);
 
+  function content() {
+    if (isNotFound(error))
+      return (
+        <p role="alert" className="pt-24 text-center text-hint">
+          {t("record.notFound")}
+        </p>
+      );
+    if (error)
+      return (
+        <ErrorState
+          className="pt-24"
+          title={t("record.loadFailed")}
+          error={error}
+          onRetry={refetch}
+        />
+      );
+    return detail ? <Detail detail={detail} {...actions} /> : <DetailSkeleton />;
+  }
+
   return (
     <div key={sourceId} className="h-full overflow-y-auto">
-      <div className="mx-auto w-column pt-8 pb-16">
-        {error ? (
-          <p role="alert" className="pt-24 text-center text-hint">
-            {t(isNotFound(error) ? "record.notFound" : "record.loadFailed")}
-          </p>
-        ) : detail ? (
-          <Detail detail={detail} {...actions} />
-        ) : (
-          <DetailSkeleton />
-        )}
-      </div>
+      <div className="mx-auto w-column pt-8 pb-16">{content()} </div>
     </div>
   );
 }

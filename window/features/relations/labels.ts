@@ -1,6 +1,5 @@
 import type { Projection } from "./camera.ts";
 import type { Focus, RelationPoint } from "./places.ts";
-import { RELATION_RINGS } from "./ranking.ts";
 
 /** The most labels on the map. */
 const LABEL_BUDGET = 18;
@@ -9,7 +8,7 @@ const MAX_WIDTH = 132;
 /** The distance from a circle's lower edge to its label's baseline, in pixels. */
 const LABEL_DROP = 13;
 /** The directions in which the rings' labels may stand, in radians: best towards the upper left. */
-const RING_LABEL_ANGLES = [-2.2, -2, -1.8, -1.57, -1.35, -1.15, -0.95];
+const RING_LABEL_ANGLES = [-2.2, -2, -1.8, -1.57, -1.35, -1.15, -0.95, -2.4, -0.75];
 export const RING_LABEL_WIDTH = 62;
 
 /** A label's centre, baseline and width. */
@@ -65,11 +64,11 @@ export function ringLabelBox(radius: number, angle: number, { self, scale }: Pro
   return { x, y, w: RING_LABEL_WIDTH };
 }
 
-/** The direction in which the rings' labels meet no circle; the preferred one when there is none. */
-export function ringLabelAngle(projection: Projection): number {
+/** The direction in which a ring's label meets no circle; the preferred one when there is none. */
+export function ringLabelAngle(radius: number, projection: Projection): number {
   const isFree = (angle: number) =>
-    RELATION_RINGS.map(({ radius }) => ringLabelBox(radius, angle, projection)).every(
-      (box) => !projection.drawn.some((circle) => meetsCircle(box, circle)),
+    !projection.drawn.some((circle) =>
+      meetsCircle(ringLabelBox(radius, angle, projection), circle),
     );
   return RING_LABEL_ANGLES.find(isFree) ?? RING_LABEL_ANGLES[0]!;
 }
@@ -79,6 +78,7 @@ export function relationLabels(
   points: RelationPoint[],
   { selected, neighbors }: Focus,
   ringLabels: LabelBox[] = [],
+  mapWidth = Infinity,
 ): Map<string, Label> {
   const rank = ({ id, family }: RelationPoint) =>
     4 * Number(id === selected) + 2 * Number(neighbors.has(id)) + Number(family);
@@ -88,7 +88,8 @@ export function relationLabels(
     const meetsLabel = (box: LabelBox) =>
       Math.abs(box.x - x) < (w + box.w) / 2 && Math.abs(box.y - y) < 15;
     const isOnCircle = points.some((other) => other !== point && meetsCircle({ x, y, w }, other));
-    return !isOnCircle && !taken.some(meetsLabel);
+    const isCutOff = Math.abs(x) + w / 2 > mapWidth / 2;
+    return !isOnCircle && !isCutOff && !taken.some(meetsLabel);
   }
 
   const labels = new Map<string, Label>();

@@ -30,10 +30,13 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
   const { width, height } = size;
 
   // Chosen on the map as it first stands, so that the labels don't jump while it is zoomed.
-  const angle = useMemo(() => ringLabelAngle(project(points, size, HOME)), [points, size]);
-  const bandLabels = RELATION_RINGS.map(({ band, radius }) => ({
+  const angles = useMemo(() => {
+    const atHome = project(points, size, HOME);
+    return RELATION_RINGS.map(({ radius }) => ringLabelAngle(radius, atHome));
+  }, [points, size]);
+  const bandLabels = RELATION_RINGS.map(({ band, radius }, ring) => ({
     text: t(`bands.${band}`),
-    ...ringLabelBox(radius, angle, projection),
+    ...ringLabelBox(radius, angles[ring]!, projection),
   }));
   if (hasUndated)
     bandLabels.push({
@@ -44,7 +47,9 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
     });
   // The user's own disc is as high as two labels.
   const selfBoxes = [-4, 12].map((down) => ({ x: self.x, y: self.y + down, w: 42 }));
-  const labels = active ? relationLabels(drawn, focus, [...bandLabels, ...selfBoxes]) : undefined;
+  const labels = active
+    ? relationLabels(drawn, focus, [...bandLabels, ...selfBoxes], width)
+    : undefined;
   const selected = active ? drawn.find(({ id }) => id === focus.selected) : undefined;
 
   return (

@@ -2,11 +2,10 @@ import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { GraphEdge } from "#api";
 import type { EntityKind } from "#vocabulary";
-import { GraphControls, ZOOM_STEP } from "#window/canvas";
-import { explanationOf, Store, useTheme } from "#window/lib";
+import { GraphControls, queryState, ZOOM_STEP } from "#window/canvas";
+import { Store, useTheme } from "#window/lib";
 import { useGraphQuery, type EntityLinks } from "#window/memory";
-import { OfflineState, WorkingState } from "#window/states";
-import { classes, ErrorState } from "#window/ui";
+import { classes } from "#window/ui";
 import { HOME, zoomed } from "./camera.ts";
 import { STAGE_COLORS } from "./colors.tsx";
 import { KindFilter } from "./kind-filter.tsx";
@@ -25,23 +24,19 @@ interface RelationsStageProps extends Omit<EntityLinks, "onOpenEntity"> {
 export function RelationsStage(props: RelationsStageProps) {
   const { t } = useTranslation("graph", { keyPrefix: "relations" });
   const [theme] = useTheme();
-  const { data, dataUpdatedAt, error, isPending, refetch } = useGraphQuery("relations");
+  const query = useGraphQuery("relations");
+  const { data, dataUpdatedAt } = query;
   const ranked = useMemo(
     () => relationEntities(data?.nodes ?? [], dataUpdatedAt),
     [data, dataUpdatedAt],
   );
 
-  function state() {
-    if (isPending) return <WorkingState />;
-    if (explanationOf(error)) return <ErrorState error={error} onRetry={refetch} />;
-    if (!data) return <OfflineState onRetry={() => void refetch()} />;
-    return (
-      <div className="max-w-90 text-center">
-        <h2 className="text-[17px] font-semibold">{t("empty")}</h2>
-        <p className="mt-2 text-[13px] leading-[1.7] text-balance text-hint">{t("emptyHint")}</p>
-      </div>
-    );
-  }
+  const state = queryState(query) ?? (
+    <div className="max-w-90 text-center">
+      <h2 className="text-[17px] font-semibold">{t("empty")}</h2>
+      <p className="mt-2 text-[13px] leading-[1.7] text-balance text-hint">{t("emptyHint")}</p>
+    </div>
+  );
 
   return (
     <div
@@ -52,7 +47,7 @@ export function RelationsStage(props: RelationsStageProps) {
       {data && ranked.length > 0 ? (
         <MapAndColumn {...props} ranked={ranked} edges={data.edges} />
       ) : (
-        props.active && <div className="grid h-full place-items-center">{state()}</div>
+        props.active && <div className="grid h-full place-items-center">{state}</div>
       )}
     </div>
   );

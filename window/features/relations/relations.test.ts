@@ -125,6 +125,10 @@ test("a label needs room, unless it is the selected entity's", () => {
   const walls = [-14, 4, 20].map((y) => ({ x: 500, y, w: 200 }));
   expect(relationLabels(points, NOBODY, walls).has("ring")).toBe(false);
   expect(relationLabels(points, { ...NOBODY, selected: "ring" }, walls).has("ring")).toBe(true);
+  const atEdge = [at("Maggie Thorne", -280, 0)];
+  expect([...relationLabels(atEdge, NOBODY, [], 600).values()]).toMatchObject([
+    { text: "Maggie Thorne", anchor: "start" },
+  ]);
   const row = Array.from({ length: 30 }, (_, index) => at(`p${index}`, 100 * index, 0));
   expect(relationLabels(row, NOBODY).size).toBe(18);
 });

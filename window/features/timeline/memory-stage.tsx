@@ -1,12 +1,10 @@
 import { useRef, useState, type MouseEvent } from "react";
 import type { TimelineItem } from "#api";
 import type { Granularity } from "#vocabulary";
-import { ErrorState } from "#window/ui";
-import { StageCover } from "#window/canvas";
+import { queryState, StageCover } from "#window/canvas";
 import { GraphReviewPanel } from "#window/dictionary";
-import { ApiError, explanationOf } from "#window/lib";
 import { useEventDetail } from "#window/memory";
-import { EmptyBoxState, OfflineState, WorkingState } from "#window/states";
+import { EmptyBoxState } from "#window/states";
 import { BucketPanel } from "./bucket-panel.tsx";
 import type { TimelineTarget } from "./engine/frame.ts";
 import { EventCard, type EventLinks } from "./event-card.tsx";
@@ -130,18 +128,10 @@ export function MemoryStage(props: MemoryStageProps) {
     );
   }
 
-  function cover() {
-    if (query.isPending) return <WorkingState />;
-    if (query.error instanceof ApiError && query.error.isNetwork)
-      return <OfflineState onRetry={() => void query.refetch()} />;
-    // An axis without an answer would say that the user has no memories.
-    if (!query.data || explanationOf(query.error))
-      return <ErrorState error={query.error} onRetry={query.refetch} />;
-    return (
-      isEmpty && <EmptyBoxState variant="timeline" noRecords={noRecords} onUpload={onUpload} />
-    );
-  }
-  const state = active && cover();
+  const state =
+    active &&
+    (queryState(query) ??
+      (isEmpty && <EmptyBoxState variant="timeline" noRecords={noRecords} onUpload={onUpload} />));
 
   return (
     <>

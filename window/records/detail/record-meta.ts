@@ -1,4 +1,4 @@
-import type { SourceDetail } from "#api";
+import { archiveNameOf, type SourceDetail } from "#api";
 import { formatBytes, formatWordCount, i18n } from "#window/lib";
 import { extensionOf } from "#window/ui";
 import { isConversationSource } from "../labels.ts";
@@ -39,7 +39,7 @@ export const dotted = (...parts: (string | false | null | undefined)[]): string 
 
 /** A short name such as "pdf"; empty when neither file name nor media type tells one. */
 export function formatOf(name: string | null, mime: string | null): string {
-  const extension = extensionOf(name ?? "");
+  const extension = extensionOf(archiveNameOf(name ?? ""));
   if (/^[a-z\d]{1,6}$/.test(extension)) return extension;
   return MIME_FORMAT.get(mime?.split(";")[0]!.trim().toLowerCase() ?? "") ?? "";
 }

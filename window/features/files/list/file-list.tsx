@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { ExtractStatus, SourceExtractStatus } from "#api";
+import { archiveNameOf, type ExtractStatus, type SourceExtractStatus } from "#api";
 import type { IngestItem } from "#harness";
 import { indexSavedOutputs, uniqueOutputs } from "#window/chats";
 import {
@@ -71,7 +71,7 @@ const DOT: Record<ExtractStatus, string> = {
 /** A record is named by its file; one without a file of its own counts as a conversation. */
 function rowOf(title: string, status?: SourceExtractStatus): { name: string; family?: FileFamily } {
   const { originalFilename: name, mediaType } = status ?? {};
-  if (!name || name.includes("#") || mediaType === "conversation")
+  if (!name || archiveNameOf(name) !== name || mediaType === "conversation")
     return { name: title, family: "conversation" };
   return mediaType === "image" ? { name, family: "image" } : { name };
 }

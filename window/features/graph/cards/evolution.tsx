@@ -39,7 +39,11 @@ export function Evolution({
             ].join(" · ")}
             {description && ` — ${description}`}{" "}
             {sourceId && !deleted.has(sourceId) && (
-              <CardLink title={sourceTitle || t("why")} onClick={() => onOpenSource(sourceId)}>
+              <CardLink
+                title={sourceTitle || t("why")}
+                aria-label={sourceTitle || t("why")}
+                onClick={() => onOpenSource(sourceId)}
+              >
                 ↗
               </CardLink>
             )}

@@ -1,8 +1,7 @@
-import type { CanvasPalette } from "#window/canvas";
+import type { Box, CanvasPalette } from "#window/canvas";
 import type { Vector } from "../layout/directions.ts";
 import type { Body, GalaxyModel } from "./galaxy-model.ts";
 import { LVR } from "./items.ts";
-import type { Box } from "./label-grid.ts";
 import type { Projected } from "./projection.ts";
 
 /** A node that is drawn with at least this radius, in pixels, always competes for a name. */

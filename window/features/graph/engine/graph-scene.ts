@@ -4,6 +4,7 @@ import {
   FrameLoop,
   Surface,
   wheelZoomFactor,
+  type Box,
   type CanvasPalette,
   type Point,
 } from "#window/canvas";
@@ -12,7 +13,6 @@ import { drawGraph } from "./draw-graph.ts";
 import { GalaxyModel } from "./galaxy-model.ts";
 import { hitAt, type Hit, type Hits } from "./hits.ts";
 import { LVR, type EngineLink, type EngineNode } from "./items.ts";
-import type { Box } from "./label-grid.ts";
 
 /** Radians by which the galaxy turns on its own in a sixtieth of a second. */
 const AUTO_ROTATE_STEP = 0.0011;

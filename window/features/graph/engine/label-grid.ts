@@ -1,12 +1,7 @@
+import { overlap, type Box } from "#window/canvas";
+
 /** The side of a cell, in pixels. */
 const LABEL_CELL = 48;
-
-export interface Box {
-  left: number;
-  right: number;
-  top: number;
-  bottom: number;
-}
 
 function cellsOf({ left, right, top, bottom }: Box): number[] {
   const cells = [];
@@ -15,9 +10,6 @@ function cellsOf({ left, right, top, bottom }: Box): number[] {
       cells.push(x * 1024 + y);
   return cells;
 }
-
-export const overlap = (a: Box, b: Box) =>
-  a.left < b.right && a.right > b.left && a.top < b.bottom && a.bottom > b.top;
 
 /** The places that names have taken. A box is compared only with those that share a cell with it. */
 export class LabelGrid {

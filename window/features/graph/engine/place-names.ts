@@ -1,8 +1,8 @@
-import { clamp } from "#window/canvas";
+import { clamp, overlap, type Box } from "#window/canvas";
 import { isDeep, isOnScreen, LARGE_RADIUS, type Frame } from "./frame.ts";
 import type { Body } from "./galaxy-model.ts";
 import type { EngineNode } from "./items.ts";
-import { LabelGrid, overlap, type Box } from "./label-grid.ts";
+import { LabelGrid } from "./label-grid.ts";
 
 /** Weight and size of the names of each level, and of subtitles. */
 const LVFONT = ["700 15px", "600 14px", "500 12px", "500 11px"];

@@ -1,7 +1,7 @@
 import type { BoundTimelineItem } from "#api";
 import type { Frame, PlacedPoint } from "./frame.ts";
 import { orbitPlace, type Disc, type OrbitPlace } from "./geometry.ts";
-import { KID_TEXT_OFFSET, placeKid, placeRingLabel } from "./label-places.ts";
+import { KID_TEXT_OFFSET, placeKid, placeRingLabel, takeRoom } from "./label-places.ts";
 
 /** The speed of every orbit, in radians a second. */
 const TURN = 0.068;
@@ -54,7 +54,7 @@ export function drawOrbit(frame: Frame, point: PlacedPoint, avoid: Disc | undefi
 }
 
 function drawTitle(
-  { brush, palette, fades, width: canvasWidth }: Frame,
+  { brush, palette, fades, labels, width: canvasWidth }: Frame,
   orbiter: Orbiter,
   isSelected: boolean,
   weight: number,
@@ -66,22 +66,25 @@ function drawTitle(
   const alpha = (TITLE_ALPHA.far + (TITLE_ALPHA.near - TITLE_ALPHA.far) * orbiter.depth) * weight;
   const color = isSelected ? palette.text : palette.mute;
   const text = { width: brush.width(title, font), size };
-  for (const [spot, fade] of fades.of(
-    orbiter.id,
-    placeRingLabel(orbiter, text, canvasWidth, avoid),
-  ))
+  const placing = placeRingLabel(orbiter, text, canvasWidth, avoid);
+  for (const [spot, fade] of fades.of(orbiter.id, takeRoom(placing, text, labels, !isSelected)))
     brush.text(title, spot, { font, color, align: spot.align, alpha: alpha * fade });
 }
 
 /** The names of the nodes that a memory hangs on. */
-function drawBranches({ brush, palette, fades }: Frame, orbiter: Orbiter, avoid: Disc | undefined) {
+function drawBranches(
+  { brush, palette, fades, labels }: Frame,
+  orbiter: Orbiter,
+  avoid: Disc | undefined,
+) {
   const { k, depth, alpha } = orbiter;
   const color = palette.mute;
   const size = 9.2 * k;
   const font = brush.sans(size);
   for (const [index, { name }] of orbiter.item.relatedAssets.entries()) {
     const wanted = { x: orbiter.x + (34 + 10 * index) * k, y: orbiter.y + (16 + 14 * index) * k };
-    const placing = placeKid(wanted, { width: brush.width(name, font), size }, avoid);
+    const text = { width: brush.width(name, font), size };
+    const placing = takeRoom(placeKid(wanted, text, avoid), text, labels);
     for (const [spot, fade] of fades.of(`${orbiter.id}|${index}`, placing)) {
       const dot = { x: wanted.x, y: spot.y - KID_TEXT_OFFSET.y, r: 1.5 * k };
       brush.line(orbiter, dot, { color, width: 0.6, alpha: (0.1 + 0.2 * depth) * fade });

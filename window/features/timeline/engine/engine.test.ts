@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import type { Box } from "#window/canvas";
 import { hitAt, pointX, timePointRadius } from "./geometry.ts";
-import { Fades, placeKid, placeRingLabel } from "./label-places.ts";
+import { Fades, placeKid, placeRingLabel, takeRoom } from "./label-places.ts";
 
 test.each([
   [1200, 5, [250, 425, 600, 775, 950]],
@@ -60,4 +61,21 @@ test("a label fades from spot to spot, and starts from nothing after it was away
   ]);
   fades.beginFrame(0.06);
   expect(frame(0.06, false)).toEqual(["l 0.25"]);
+});
+
+test("where two titles meet, only one of an unselected orbit gives way", () => {
+  const taken: Box[] = [];
+  const pickAt = (y: number, givesWay: boolean) =>
+    takeRoom(
+      placeRingLabel({ x: 300, y, isRight: true }, text, 600, undefined),
+      text,
+      taken,
+      givesWay,
+    ).pick;
+  expect([pickAt(0, false), pickAt(5, false), pickAt(10, true), pickAt(20, true)]).toEqual([
+    "r",
+    "r",
+    "",
+    "r",
+  ]);
 });

@@ -1,5 +1,5 @@
 import type { TimelineItem } from "#api";
-import type { CanvasPalette } from "#window/canvas";
+import type { Box, CanvasPalette } from "#window/canvas";
 import type { FloatingMark, TimelinePoint } from "../points.ts";
 import type { Brush } from "./brush.ts";
 import type { Disc } from "./geometry.ts";
@@ -33,6 +33,8 @@ export interface Frame {
   /** For how many seconds the scene has been moving. */
   time: number;
   fades: Fades;
+  /** Collects the room that labels have taken. */
+  labels: Box[];
   /** Collects what can be clicked, in the order of drawing. */
   hits: TimelineHit[];
 }

@@ -1,5 +1,5 @@
-// A label never vanishes for lack of room: it steps aside, clear of the selected point.
-import { clamp, type Point } from "#window/canvas";
+// A label steps aside, clear of the selected point. Those of the selected orbit never vanish for lack of room.
+import { clamp, overlap, type Box, type Point } from "#window/canvas";
 import { EDGE_MARGIN, type Disc } from "./geometry.ts";
 
 /** A place for a text: it starts at `x` when aligned left, and ends there when aligned right. */
@@ -23,11 +23,31 @@ export interface Placing {
 const ASCENT = 0.8;
 const DESCENT = 0.25;
 
-function covers({ x, y, align }: LabelSpot, { width, size }: TextSize, disc: Disc): boolean {
+function boxOf({ x, y, align }: LabelSpot, { width, size }: TextSize): Box {
   const left = align === "left" ? x : x - width;
-  const nearestX = clamp(disc.x, left, left + width);
-  const nearestY = clamp(disc.y, y - ASCENT * size, y + DESCENT * size);
+  return { left, right: left + width, top: y - ASCENT * size, bottom: y + DESCENT * size };
+}
+
+function covers(spot: LabelSpot, text: TextSize, disc: Disc): boolean {
+  const { left, right, top, bottom } = boxOf(spot, text);
+  const [nearestX, nearestY] = [clamp(disc.x, left, right), clamp(disc.y, top, bottom)];
   return Math.hypot(nearestX - disc.x, nearestY - disc.y) < disc.r;
+}
+
+/** Notes the room that a label takes. One that `givesWay` is shown nowhere while another stands in its place. */
+export function takeRoom(
+  placing: Placing,
+  text: TextSize,
+  taken: Box[],
+  givesWay = false,
+): Placing {
+  const box = boxOf(
+    placing.spots.find(({ id }) => id === placing.pick)!,
+    text,
+  );
+  if (givesWay && taken.some((other) => overlap(box, other))) return { ...placing, pick: "" };
+  taken.push(box);
+  return placing;
 }
 
 /** A spot moved above and below the disc, and the id of the nearer of the two. */

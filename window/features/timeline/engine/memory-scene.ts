@@ -92,7 +92,16 @@ export class MemoryScene {
     const { context, width, height } = this.#surface;
     const brush = new Brush(context, palette);
     drawMemory(
-      { brush, palette, width, height, time: this.#time, fades: this.#fades, hits: this.#hits },
+      {
+        brush,
+        palette,
+        width,
+        height,
+        time: this.#time,
+        fades: this.#fades,
+        labels: [],
+        hits: this.#hits,
+      },
       data,
     );
   }

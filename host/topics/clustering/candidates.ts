@@ -12,8 +12,8 @@ export type SemanticCandidate = {
   nodeId: string;
   tier: Tier;
   refs: MemberRef[];
-  /** The keys of the members when the group's clock last began. */
-  baseline: string[];
+  /** The keys of the members when the group's clock last began. Absent: those of `refs`. */
+  baseline?: string[];
   stableSince: string;
   materialized: boolean;
 };

@@ -50,6 +50,16 @@ test("a group becomes a topic after three days together, and costs one naming ca
   expect(namings).toHaveLength(1);
 });
 
+test("small changes add up, and the days begin again when they are too many", async () => {
+  const garden = topicGarden();
+  for (const [index, count] of [11, 3, 3, 0].entries()) {
+    garden.notes("kiln", count);
+    await garden.grow({ stableDays: 3, ...day(1 + index) });
+  }
+  expect(garden.topics()).toEqual({});
+  expect((await garden.grow({ stableDays: 3, ...day(6) })).clusters.created).toBe(1);
+});
+
 test("three topics make one above them, and citations between members join their topics", async () => {
   const garden = topicGarden();
   const [kiln, sea] = (["kiln", "sea", "rain"] as const).map((subject) =>

@@ -78,13 +78,16 @@ export function planTier(groups: SemanticGroup[], history: TierHistory, rules: R
     const previous = closestCandidate(keys, alike, isFree);
     const nodeId = topic?.nodeId ?? previous?.nodeId ?? newId("node_topic");
     claimed.add(nodeId);
-    const kept = previous && 1 - overlap(keys, previous.baseline) <= rules.maxChangeRatio;
+    const baseline = previous?.baseline ?? previous?.refs.map(memberKey) ?? keys;
+    const change = 1 - overlap(keys, baseline);
+    const kept = previous && change <= rules.maxChangeRatio;
     const stableSince = topic?.state.stableSince ?? (kept ? previous.stableSince : rules.now);
     plan.candidates.push({
       nodeId,
       tier,
       refs: group.members.map(({ ref }) => ref),
-      baseline: kept ? previous.baseline : keys,
+      // The host writes the whole list at once, so only a waiting group that has drifted lists its members twice.
+      ...(kept && !topic && change > 0 && { baseline }),
       stableSince,
       materialized: topic !== undefined,
     });

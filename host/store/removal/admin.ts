@@ -200,9 +200,7 @@ export class SqliteAdminStore {
            UNION SELECT edge_id FROM graph_edges WHERE to_node_id IN ${LISTED}`,
         )
         .all(ids, ids);
-      const edgeIds = toJson(edges.map(({ id }) => id));
-      this.#delete(`graph_edges WHERE edge_id IN ${LISTED}`, edgeIds);
-      this.#deleteProvenance("edge", edgeIds);
+      this.deleteEdges(edges.map(({ id }) => id));
       new FullTextIndex(this.#db, "node").remove(nodeIds);
       this.#delete(`graph_nodes WHERE node_id IN ${LISTED}`, ids);
       this.#deleteProvenance("node", ids);
@@ -219,6 +217,13 @@ export class SqliteAdminStore {
         )
         .run(ids);
     });
+  }
+
+  /** Deletes the edges with all that was said of them, also where only that is left. */
+  deleteEdges(edgeIds: string[]): void {
+    const ids = toJson(edgeIds);
+    this.#delete(`graph_edges WHERE edge_id IN ${LISTED}`, ids);
+    this.#deleteProvenance("edge", ids);
   }
 
   deleteEvents(eventIds: string[]): void {

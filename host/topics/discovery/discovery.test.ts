@@ -60,6 +60,7 @@ test("a proven proposal is a link while its memories are readable; once removed 
 
   reconcileDeletedMembers(store, { nodeIds: [a.memoryId], eventIds: [] });
   expect(store.settings.withPrefix("graph-growth:").size).toBe(0);
+  expect(store.contributions.listByMemory("edge", found!.edgeId!)).toEqual([]);
 });
 
 test.each<[string, (s: ReturnType<typeof scene>) => unknown]>([

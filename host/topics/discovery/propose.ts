@@ -13,7 +13,7 @@ import {
   participants,
   valid,
 } from "./gates.ts";
-import { digestOf, PREFIX, storedDiscovery, type DiscoveryInput } from "./records.ts";
+import { digestOf, linkBetween, PREFIX, storedDiscovery, type DiscoveryInput } from "./records.ts";
 
 /** A finished answer, and what the memory tools had really returned to its run. */
 export type AnswerContext = {
@@ -83,9 +83,7 @@ function link(
 ): DiscoveryItem {
   const { confidence, fromEvidenceIds, toEvidenceIds } = input;
   const nodeIds = [input.fromNodeId, input.toNodeId];
-  const [fromNodeId, toNodeId] = nodeIds.toSorted() as [string, string];
-  const ends = { fromNodeId, toNodeId, relation: "related_to" } as const;
-  const edgeId = store.graph.edgeIdFor({ ...ends, scope: DEFAULT_SCOPE });
+  const { ends, edgeId } = linkBetween(store, nodeIds);
   const digest = digestOf(input);
   const answerQuote = input.answerQuote.trim();
   const proof = { sessionId, runId, messageId, answerQuote, confidence };

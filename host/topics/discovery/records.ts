@@ -1,4 +1,5 @@
 import type { DiscoveryItem } from "#api";
+import { DEFAULT_SCOPE } from "#memory";
 import { sha256, type SqliteStoreImpl } from "#store";
 import { isObject } from "#text";
 import { pairKeyOf } from "../reject-inference.ts";
@@ -29,6 +30,13 @@ export function digestOf({ fromNodeId, toNodeId }: NodePair): string {
   return sha256(pairKeyOf(fromNodeId, toNodeId));
 }
 
+/** The edge that a discovery makes between two nodes. */
+export function linkBetween(store: SqliteStoreImpl, nodeIds: readonly string[]) {
+  const [fromNodeId, toNodeId] = nodeIds.toSorted() as [string, string];
+  const ends = { fromNodeId, toNodeId, relation: "related_to" } as const;
+  return { ends, edgeId: store.graph.edgeIdFor({ ...ends, scope: DEFAULT_SCOPE }) };
+}
+
 export function storedDiscovery(store: SqliteStoreImpl, digest: string): DiscoveryItem | null {
   const record = store.settings.get(PREFIX + digest);
   return isObject(record) ? (record as DiscoveryItem) : null;
@@ -47,7 +55,10 @@ export function forgetDiscoveriesOf(store: SqliteStoreImpl, nodeIds: ReadonlySet
     for (const [key, entry] of entriesUnder<Entry>(store, prefix)) {
       const { fromNodeId = "", toNodeId = "" } = entry.input ?? entry;
       const named = entry.pairKey?.split("|") ?? [fromNodeId, toNodeId];
-      if (named.some((nodeId) => nodeIds.has(nodeId))) store.settings.delete(key);
+      if (!named.some((nodeId) => nodeIds.has(nodeId))) continue;
+      store.settings.delete(key);
+      // A removed link has no edge that would go with the node, but its reason is still kept.
+      if (prefix === REJECTED) store.admin.deleteEdges([linkBetween(store, named).edgeId]);
     }
   }
 }

@@ -74,6 +74,7 @@ export class TestProgram {
       ...computerEnv(this.home, vendor, agents),
       KESTRILON_EMBEDDING_HUB: "http://127.0.0.1:9",
       SHELL: "/bin/false",
+      NODE_COMPILE_CACHE: "node_modules/.cache/node", // As `npm start` does.
       KESTRILON_BROWSER: testBrowser(),
       LANG: "en_US.UTF-8",
       LANGUAGE: "en",

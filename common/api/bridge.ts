@@ -32,6 +32,9 @@ export interface Profile {
   createdAt: string;
 }
 
+/** The library that every installation begins with, and the name under which it is stored. */
+export const DEFAULT_PROFILE = { id: "default", name: "默认" } as const;
+
 export interface ProfileList {
   profiles: Profile[];
   currentId: string;

@@ -20,6 +20,7 @@ export {
 } from "./backup.ts";
 export {
   bridge,
+  DEFAULT_PROFILE,
   type AvailableUpdate,
   type Bridge,
   type BridgeAnswers,

@@ -1,3 +1,4 @@
+import { DEFAULT_PROFILE } from "#api";
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
@@ -5,14 +6,14 @@ import { BackupController } from "#backup";
 import type { Libraries } from "./library/libraries.ts";
 import { dirsOfRun } from "./library/library-dirs.ts";
 import type { ProgramRun } from "./library/library-options.ts";
-import { DEFAULT_PROFILE_ID, readProfiles } from "./profiles.ts";
+import { readProfiles } from "./profiles.ts";
 
 /** The one controller of backups and restores, joined to this run of the program. */
 export function createBackups(program: ProgramRun, libraries: Libraries): BackupController {
   const { userData, version: appVersion } = program;
   return new BackupController({
     userData,
-    defaultData: dirsOfRun(program, DEFAULT_PROFILE_ID).data,
+    defaultData: dirsOfRun(program, DEFAULT_PROFILE.id).data,
     layout() {
       const { profiles, currentId } = readProfiles(userData);
       const placed = profiles.map((profile) => ({ ...profile, ...dirsOfRun(program, profile.id) }));

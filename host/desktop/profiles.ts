@@ -1,10 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
-import type { Profile, ProfileList } from "#api";
+import { DEFAULT_PROFILE, type Profile, type ProfileList } from "#api";
 import { readTextIfPresent, replaceFile } from "#disk";
 import { parseObject } from "#text";
 
-export const DEFAULT_PROFILE_ID = "default";
 /** An id is a folder's name: ".." must never be one. */
 const PROFILE_ID = /^[\w-]{1,128}$/;
 
@@ -37,7 +36,7 @@ function subfolders(folder: string): string[] {
 
 /** Moves the one library of an older folder layout to where the default profile keeps its own. */
 function migrateLegacy(userData: string): void {
-  const target = join(folderOf(userData), DEFAULT_PROFILE_ID);
+  const target = join(folderOf(userData), DEFAULT_PROFILE.id);
   if (existsSync(target)) return;
   const users = join(userData, "users");
   const accounts = subfolders(users);
@@ -52,10 +51,10 @@ function migrateLegacy(userData: string): void {
 function listAnew(userData: string): ProfileList {
   const folder = folderOf(userData);
   const others = subfolders(folder)
-    .filter((id) => id !== DEFAULT_PROFILE_ID && PROFILE_ID.test(id))
+    .filter((id) => id !== DEFAULT_PROFILE.id && PROFILE_ID.test(id))
     .map((id) => ({ id, name: id, createdAt: statSync(join(folder, id)).birthtime.toISOString() }));
-  const first = { id: DEFAULT_PROFILE_ID, name: "默认", createdAt: new Date().toISOString() };
-  return { profiles: [first, ...others], currentId: DEFAULT_PROFILE_ID };
+  const first = { ...DEFAULT_PROFILE, createdAt: new Date().toISOString() };
+  return { profiles: [first, ...others], currentId: DEFAULT_PROFILE.id };
 }
 
 /**

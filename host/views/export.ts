@@ -21,27 +21,33 @@ const LISTS: { [Key in keyof Lists]: { scope: ExportScope; pages: Pages<Key> } }
   sources: { scope: "source", pages: sources },
 };
 
-/** The text of an `ExportBundle`, piece by piece: however large the library is, little of it is in memory. */
+/**
+ * The text of an `ExportBundle`, piece by piece: however large the library is, little of it is in memory.
+ * It is indented as the exported JSON file is, so the window saves it without parsing it.
+ */
 export function* exportText(
   store: SqliteStoreImpl,
   scopes: readonly ExportScope[],
   openWords: OpenWords,
 ): Generator<string, void> {
-  yield `{"exportedAt":${JSON.stringify(nowIso())}`;
+  yield `{\n  "exportedAt": ${JSON.stringify(nowIso())}`;
   for (const [key, { scope, pages }] of Object.entries(LISTS)) {
     if (!scopes.includes(scope)) continue;
-    yield `,"${key}":[`;
+    yield `,\n  "${key}": [`;
     let separator = "";
     for (const page of pages(store, openWords)) {
       // An empty piece too lets others come in between.
-      const items = page.map((item) => JSON.stringify(item)).join(",");
-      yield items && separator + items;
-      if (items) separator = ",";
+      yield page.length > 0 ? separator + indentedItems(page) : "";
+      if (page.length > 0) separator = ",";
     }
-    yield "]";
+    yield separator ? "\n  ]" : "]";
   }
-  yield "}";
+  yield "\n}\n";
 }
+
+/** The items as they stand in a list of the bundle: two levels deep, each on a new line. */
+const indentedItems = (items: readonly object[]): string =>
+  JSON.stringify([items], null, 2).slice("[\n  [".length, -"\n  ]\n]".length);
 
 function* memories(store: SqliteStoreImpl): Iterable<Lists["memories"]> {
   for (const events of pagesOf(store, "eventIds", (ids) => store.memory.getMany(ids))) {

@@ -48,6 +48,8 @@ test("two libraries go into one file with a password, and come back on a compute
   await page.getByText(/Libraries: 2 · Records: \d\d .* Conversations: 3/).waitFor();
   await page.getByLabel("Backup password, at least").fill("correct horse");
   expect(await page.getByRole("button", { name: "Save backup file" }).isDisabled()).toBe(true);
+  await page.getByLabel("Confirm backup password").fill("correct house");
+  await page.getByText("The two passwords don’t match.").waitFor();
   await page.getByLabel("Confirm backup password").fill("correct horse");
   await press(page, "Save backup file");
   await page.getByText("Complete backup saved").waitFor();

@@ -99,10 +99,10 @@ test("many sessions are asked about first, and a change of profile ends their im
   const user = await userOf(page);
   await page.route("**/cli-sessions/import", async (route) => {
     const response = await route.fetch();
-    await expect
-      .poll(async () => (await user.ask(routes.sources.activity)).body.counts.running)
-      .toBe(0);
-    await page.evaluate(`kestrilon.profiles.create("Work")`);
+    // The switch is refused while the batch is read, and while its topics are looked at.
+    const create = () =>
+      page.evaluate(`kestrilon.profiles.create("Work").then(() => true, () => false)`);
+    await expect.poll(create).toBe(true);
     await route.fulfill({ response });
   });
   await press("Start import");

@@ -123,6 +123,7 @@ export const SCREENS: Record<string, Way> = {
   "guide-purpose": guide(1),
   "guide-privacy": guide(2),
   "guide-files": guide(3, "onboarding:onboarding.firstMemory.methods.file.detail"),
+  "guide-paste": guide(3, "onboarding:onboarding.firstMemory.methods.paste.detail"),
   "guide-dictionary": guide(4),
   "guide-model": guide(5),
   "guide-done": guide(0, "onboarding:onboarding.skip"),
@@ -142,6 +143,7 @@ export const SCREENS: Record<string, Way> = {
       .click();
   },
   "settings-add": at({}, SETTINGS, "settings:overview.addModel"),
+  "settings-endpoint": at({}, SETTINGS, "settings:overview.addModel", "model:modelAccess.compatHint"),
   "settings-models": at({}, SETTINGS, "settings:overview.addModel", "settings:shell.manageModels"),
   "settings-dictionary": at(
     {},

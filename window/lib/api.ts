@@ -48,6 +48,10 @@ export class ApiError extends Error {
 export const isNotFound = (error: unknown): boolean =>
   error instanceof ApiError && error.status === 404;
 
+/** The code with which the library refused a request; other failures have none. */
+export const refusalCode = (error: unknown): string | undefined =>
+  error instanceof ApiError ? error.code : undefined;
+
 interface AnyOptions {
   params?: Record<string, string>;
   query?: object;

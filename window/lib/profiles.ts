@@ -1,8 +1,15 @@
 import { useIsMutating, useMutation, useQuery } from "@tanstack/react-query";
 import { useEffect, useEffectEvent } from "react";
-import type { ProfileList } from "#api";
+import { DEFAULT_PROFILE, type ProfileList } from "#api";
+import { i18n } from "./locale.ts";
 import { queryClient } from "./query-client.ts";
 import { queryKeys } from "./query-keys.ts";
+
+/** A library's name; until the user renames the first library, it is named in the window's language. */
+export function profileLabel(id: string, name: string): string {
+  const isUnnamed = id === DEFAULT_PROFILE.id && name === DEFAULT_PROFILE.name;
+  return isUnnamed ? i18n.t("ui:profile.defaultName") : name;
+}
 
 /** The libraries of this computer, and which of them is open. */
 export function useProfiles() {

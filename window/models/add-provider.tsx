@@ -6,6 +6,7 @@ import { ModelBrandIcon, Section } from "#window/ui";
 import { EMPTY_ENDPOINT, EndpointForm } from "./endpoint-form.tsx";
 import { KeyForm } from "./key-form.tsx";
 import { saveKey } from "./model-changes.ts";
+import { ProviderListNotice } from "./provider-list-notice.tsx";
 import { SecureStorageNotice } from "./secure-storage-notice.tsx";
 
 interface OfferProps {
@@ -48,8 +49,8 @@ function ClosedOffer({ action, onOpen, ...offer }: ClosedOfferProps) {
 }
 
 interface AddProviderProps {
-  /** The vendors that take a key of the user's, connected or not. */
-  vendors: ProviderInfo[];
+  /** The vendors that take a key of the user's, connected or not; absent until they are read. */
+  vendors: ProviderInfo[] | undefined;
   /** Hears which vendor or endpoint was added. */
   onAdded: (id: string) => void;
 }
@@ -62,7 +63,7 @@ export function AddProvider({ vendors, onAdded }: AddProviderProps) {
   const [endpoint, setEndpoint] = useState(EMPTY_ENDPOINT);
 
   // A vendor that was just connected stays until its form has closed.
-  const candidates = vendors.filter(({ id, configured }) => !configured || id === openId);
+  const candidates = vendors?.filter(({ id, configured }) => !configured || id === openId);
   const offerOf = ({ id, name, modelCount }: ProviderInfo): OfferProps => ({
     icon: <ModelBrandIcon brand={id} size={22} />,
     title: name,
@@ -73,12 +74,15 @@ export function AddProvider({ vendors, onAdded }: AddProviderProps) {
     <div className="space-y-7">
       <div className="space-y-3">
         <SecureStorageNotice />
-        <p className="text-hint">{t("modelAccess.ownKey")}</p>
+        <p className="text-[12px] text-hint">{t("modelAccess.ownKey")}</p>
       </div>
       <Section title={t("modelAccess.official")}>
-        {!candidates.length && <p className="text-hint">{t("modelAccess.allConnected")}</p>}
+        {!candidates && <ProviderListNotice />}
+        {candidates?.length === 0 && (
+          <p className="text-[12px] text-hint">{t("modelAccess.allConnected")}</p>
+        )}
         <ul className="divide-y divide-stone rounded-card border border-stone bg-surface empty:hidden">
-          {candidates.map((vendor) => {
+          {candidates?.map((vendor) => {
             const offer = offerOf(vendor);
             if (vendor.id !== openId)
               return (

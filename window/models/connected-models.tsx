@@ -1,6 +1,5 @@
 import { useTranslation } from "react-i18next";
 import {
-  errorText,
   refreshModelCatalog,
   useAgentModels,
   useAgents,
@@ -12,6 +11,7 @@ import { DefaultModelCard } from "./default-model-card.tsx";
 import { saveDefaultModel, type ModelChoice } from "./model-changes.ts";
 import { providerOf, RELAY_ID } from "./model-ids.ts";
 import { ProviderCard } from "./provider-card.tsx";
+import { ProviderListNotice } from "./provider-list-notice.tsx";
 import { SecureStorageNotice } from "./secure-storage-notice.tsx";
 import { useDefaultCandidates } from "./use-default-candidates.ts";
 
@@ -30,7 +30,7 @@ const pick = (choice: ModelChoice) => void saveDefaultModel(choice).catch(toastE
 
 /** The default model, and the vendors that can be used. */
 export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedModelsProps) {
-  const { t } = useTranslation(["model", "common"]);
+  const { t } = useTranslation("model");
   const { data: providers, error } = useProviders();
   const prefs = useModelPrefs().data?.prefs;
   const { data: catalog } = useAgentModels("kestrilon");
@@ -54,7 +54,7 @@ export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedM
       </Section>
       <Section
         title={t("modelAccess.connected")}
-        count={connected.length}
+        count={providers?.filter(({ configured }) => configured).length}
         help={t("modelAccess.connectedHelp")}
         action={
           <Button
@@ -68,11 +68,9 @@ export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedM
           </Button>
         }
       >
-        {error && (
-          <p className="text-error">{t("modelAccess.readFailed", { message: errorText(error) })}</p>
-        )}
-        {!providers && !error && <p className="text-hint">{t("common:loading")}</p>}
-        {providers && !error && (
+        {!providers || error ? (
+          <ProviderListNotice />
+        ) : (
           <>
             <ul className="space-y-2 empty:hidden">
               {connected.map((info) => (

@@ -11,7 +11,7 @@ interface ModelAccessSettingsProps {
 
 /** Which models the program can use, and which one it uses when nobody chooses. */
 export function ModelAccessSettings({ view, onViewChange }: ModelAccessSettingsProps) {
-  const { data: providers = [] } = useProviders();
+  const { data: providers } = useProviders();
   /** The cards that the user opened or closed. */
   const [expanded, setExpanded] = useState<Record<string, boolean>>({});
   const expand = (id: string, isOpen: boolean) =>
@@ -32,7 +32,7 @@ export function ModelAccessSettings({ view, onViewChange }: ModelAccessSettingsP
     );
   return (
     <AddProvider
-      vendors={providers.filter(({ id, kind }) => kind === "builtin" && id !== RELAY_ID)}
+      vendors={providers?.filter(({ id, kind }) => kind === "builtin" && id !== RELAY_ID)}
       onAdded={(id) => {
         expand(id, true);
         setAdded(id);

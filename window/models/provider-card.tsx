@@ -51,7 +51,7 @@ export function ProviderCard(props: ProviderCardProps) {
           className="focus-ring min-w-0 flex-1 cursor-pointer rounded-[3px] text-left"
         >
           <span className="block truncate text-[13px] font-medium">{name}</span>
-          <span className="block truncate text-[12px] text-hint">
+          <span className="block text-[12px] wrap-anywhere text-hint">
             {[state, count, baseUrl].filter(Boolean).join(" · ")}
           </span>
         </button>

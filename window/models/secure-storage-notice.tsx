@@ -8,7 +8,7 @@ export function SecureStorageNotice() {
   return (
     <div
       role="status"
-      className="flex gap-2.5 rounded-card border border-warning/45 bg-surface px-3.5 py-2.5 leading-5"
+      className="flex gap-2.5 rounded-card border border-warning/45 bg-surface px-3.5 py-2.5 text-[12.5px] leading-5"
     >
       <KeyRound size={15} aria-hidden className="mt-0.75 shrink-0 text-warning" />
       {block}

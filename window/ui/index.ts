@@ -1,6 +1,7 @@
 export { Alert } from "./alert.tsx";
 export { AgentIcon, hostedModelBrand, ModelBrandIcon } from "./brand-icons.tsx";
 export { buttonVariants, type ButtonSize, type ButtonVariant } from "./button-styles.ts";
+export { bringIntoView } from "./bring-into-view.ts";
 export { Button, type ButtonProps } from "./button.tsx";
 export { MonoTag, SectionLabel } from "./captions.tsx";
 export { Checkbox } from "./checkbox.tsx";

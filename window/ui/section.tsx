@@ -24,7 +24,7 @@ export function Section({ title, hint, help, count, action, className, children 
         <h2 className="font-bold tracking-[0.14em]">{title}</h2>
         {count !== undefined && <span>{count}</span>}
         {help && <HelpTip about={title}>{help}</HelpTip>}
-        {action && <div className="ml-auto font-sans">{action}</div>}
+        {action && <div className="ml-auto font-sans text-ink">{action}</div>}
       </header>
       {hint && <p className="text-[12px] leading-5 text-hint">{hint}</p>}
       {children}

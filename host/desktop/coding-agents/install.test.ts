@@ -1,4 +1,11 @@
-import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -64,6 +71,14 @@ test("a Codex configuration that changes during the installation is not overwrit
   replaceCommand(home, "codex", `[ "$1" = app-server ] || exec ${real}\n${between} | ${real}`);
   expect(await install("1")).toBe("external_config_conflict");
   expect(configuration()).not.toContain(name);
+});
+
+test("a Codex configuration that can't be written is reported as that", async () => {
+  const { install, file } = computerWith("codex");
+  // Not even root can make a file there.
+  rmSync(file);
+  symlinkSync("/proc/config.toml", file);
+  expect(await install("1")).toBe("external_config_permission");
 });
 
 test.each([

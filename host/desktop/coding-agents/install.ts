@@ -5,8 +5,9 @@ import { fieldsOf, messageOf } from "#text";
 import { installClaude } from "./install-claude.ts";
 import { installCodex } from "./install-codex.ts";
 
+/** Of a file that it can't write, Codex says only "failed to persist", without the system's reason. */
 const NO_PERMISSION =
-  /permission denied|access is denied|operation not permitted|read.only|拒绝访问|访问被拒绝|权限不足|\bEACCES\b|\bEPERM\b/i;
+  /failed to persist|permission denied|access is denied|operation not permitted|read.only|拒绝访问|访问被拒绝|权限不足|\bEACCES\b|\bEPERM\b/i;
 const CONFLICT = /version mismatch|version conflict|already exists/i;
 
 /**

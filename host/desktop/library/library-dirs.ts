@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { DEFAULT_PROFILE_ID } from "../profiles.ts";
+import { DEFAULT_PROFILE } from "#api";
 
 /** Where one profile keeps everything of its own. */
 export interface LibraryDirs {
@@ -29,7 +29,7 @@ export function dirsOfRun(
   profileId: string,
 ): LibraryDirs {
   const dirs = libraryDirsFor(userData, profileId);
-  return profileId === DEFAULT_PROFILE_ID && defaultDataDir
+  return profileId === DEFAULT_PROFILE.id && defaultDataDir
     ? { ...dirs, data: defaultDataDir }
     : dirs;
 }

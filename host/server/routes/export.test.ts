@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ExportBundle } from "#api";
 import {
   getStoreProvider,
@@ -20,7 +20,14 @@ afterEach(() => library[Symbol.asyncDispose]());
 
 const read = (scopes: string) =>
   library.fetch(`/api/export?token=${library.server.token}&scopes=${scopes}`);
-const bundle = async (scopes: string) => (await (await read(scopes)).json()) as ExportBundle;
+
+/** The window saves the answer as it comes, so every answer must be laid out as the file is. */
+async function bundle(scopes: string): Promise<ExportBundle> {
+  const text = await (await read(scopes)).text();
+  const parsed = JSON.parse(text) as ExportBundle;
+  expect(text).toBe(`${JSON.stringify(parsed, null, 2)}\n`);
+  return parsed;
+}
 
 const addNode = (fields: Partial<NodeRecord>) => store.graph.writeNode(sampleNode(fields), "");
 const addEvent = (fields: Partial<MemoryEventRecord>) =>
@@ -66,4 +73,19 @@ test("an export shows the library as it was when it began", async () => {
   store.sources.insert(sampleSource({ sourceId: "z" }));
   const { sources } = (await answer.json()) as ExportBundle;
   expect(sources).toHaveLength(2000);
+});
+
+test("an export that fails half-way doesn't arrive as if it were whole", async () => {
+  store.transaction(() => {
+    for (let n = 0; n < 2000; n++) store.sources.insert(sampleSource({ sourceId: `s${n}` }));
+  });
+  const stringify = JSON.stringify;
+  using _ = vi.spyOn(JSON, "stringify").mockImplementation((...args) => {
+    const text = stringify(...args);
+    if (text.includes('"s999"')) throw new Error("A damaged row");
+    return text;
+  });
+  const answer = await read("source");
+  expect(answer.status).toBe(200);
+  await expect(answer.blob()).rejects.toThrow("terminated");
 });

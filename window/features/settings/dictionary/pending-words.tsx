@@ -12,9 +12,9 @@ import {
 } from "#window/dictionary";
 import { errorText } from "#window/lib";
 import { Button, Checkbox, classes, Skeleton } from "#window/ui";
+import { Failure, Hint } from "../page-parts.tsx";
 
 const isSkippable = (card: DictionaryCard) => waitingRecords(card).length > 0;
-const note = (text: string) => <p className="text-[12px] text-hint">{text}</p>;
 
 /** The words that wait for the user, by record. `search` is trimmed. */
 export const PendingWords = memo(function PendingWords({ search }: { search: string }) {
@@ -40,10 +40,10 @@ export const PendingWords = memo(function PendingWords({ search }: { search: str
       : undefined;
 
   function body(): ReactNode {
-    if (error) return note(t("readFailed", { message: errorText(error) }));
+    if (error) return <Failure>{t("readFailed", { message: errorText(error) })}</Failure>;
     if (!data) return [0, 1, 2].map((bar) => <Skeleton key={bar} className="h-9" />);
-    if (!cards.length) return note(t("pendingEmpty"));
-    if (!shown.length) return note(t("noMatch", { q: search }));
+    if (!cards.length) return <Hint>{t("pendingEmpty")}</Hint>;
+    if (!shown.length) return <Hint>{t("noMatch", { q: search })}</Hint>;
     return pendingGroups(shown).map((group) => (
       <div key={group.sourceId} className="rounded-card border border-stone bg-surface px-3.5 pt-3">
         <h3

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { errorTextFor } from "#window/lib";
 import { messageOf } from "#text";
-import { Spinner } from "#window/ui";
+import { bringIntoView, Spinner } from "#window/ui";
 import type { Actions } from "./backup-actions.ts";
 import { BackupRow } from "./backup-row.tsx";
 import { RestoreRow } from "./restore-row.tsx";
@@ -25,17 +25,17 @@ export function BackupSection() {
   };
 
   return (
-    <div className="space-y-5 border-t border-ink/10 pt-6">
+    <div className="space-y-5 border-t border-stone pt-6">
       <BackupRow {...actions} />
       <RestoreRow {...actions} />
       {busy && (
-        <output className="flex items-center gap-2 text-[12px] text-hint">
+        <output ref={bringIntoView} className="flex scroll-mb-6 items-center gap-2 text-[12px] text-hint">
           <Spinner />
           {t("working")}
         </output>
       )}
       {failure !== null && (
-        <p role="alert" className="text-[12px] leading-5 text-error">
+        <p ref={bringIntoView} role="alert" className="scroll-mb-6 text-[12px] leading-5 text-error">
           {(failure.startsWith("backup_") && errorTextFor(failure)) || t("errors.backup_failed")}
         </p>
       )}

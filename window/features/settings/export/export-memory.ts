@@ -1,20 +1,18 @@
 import { routes, type ExportScope } from "#api";
 import { apiResponse, getLocale, i18n, saveFile } from "#window/lib";
 import type { RenderJob } from "./render-worker.ts";
-import type { ExportFormat, ExportWords } from "./render.ts";
+import type { ExportWords } from "./render.ts";
 
-async function collect(scopes: ReadonlySet<ExportScope>): Promise<ArrayBuffer> {
-  const query = { scopes: [...scopes].join(",") };
-  return (await apiResponse(routes.export.read, { query })).arrayBuffer();
-}
+export type ExportFormat = "json" | "markdown";
 
-/** Parsing and writing a whole library's text would freeze the window. */
-function renderAside(job: RenderJob): Promise<Blob> {
+/** In a worker: parsing and writing a whole library's text would freeze the window. */
+function markdownOf(answer: ArrayBuffer): Promise<Blob> {
+  const words = i18n.getResource(getLocale(), "settings", "exportData") as ExportWords;
   const worker = new Worker(new URL("./render-worker.ts", import.meta.url), { type: "module" });
   return new Promise<Blob>((resolve, reject) => {
     worker.addEventListener("message", ({ data }: MessageEvent<Blob>) => resolve(data));
     worker.addEventListener("error", ({ message }) => reject(new Error(message)));
-    worker.postMessage(job, [job.answer]);
+    worker.postMessage({ answer, words } satisfies RenderJob, [answer]);
   }).finally(() => worker.terminate());
 }
 
@@ -29,7 +27,9 @@ export async function exportMemory(
   scopes: ReadonlySet<ExportScope>,
   format: ExportFormat,
 ): Promise<string | null> {
-  const words = i18n.getResource(getLocale(), "settings", "exportData") as ExportWords;
-  const content = await renderAside({ answer: await collect(scopes), format, words });
+  const query = { scopes: [...scopes].join(",") };
+  const answer = await apiResponse(routes.export.read, { query });
+  // The route's answer is the JSON file as it stands.
+  const content = await (format === "json" ? answer.blob() : answer.arrayBuffer().then(markdownOf));
   return saveFile(suggestedName(format), content);
 }

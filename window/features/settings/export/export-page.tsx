@@ -4,9 +4,9 @@ import { useTranslation } from "react-i18next";
 import { ExportScope } from "#api";
 import { errorText } from "#window/lib";
 import { Button, ChoiceToggle, Section, Spinner, toast, useChange } from "#window/ui";
+import { Hint } from "../page-parts.tsx";
 import { BackupSection } from "./backup-section.tsx";
-import { exportMemory } from "./export-memory.ts";
-import type { ExportFormat } from "./render.ts";
+import { exportMemory, type ExportFormat } from "./export-memory.ts";
 import { SavedFile } from "./saved-file.tsx";
 
 const SCOPES = ExportScope.options;
@@ -64,7 +64,7 @@ export function ExportPage() {
         >
           {isPending ? <Spinner className="border-on-accent/30 border-t-on-accent" /> : t("run")}
         </Button>
-        <p className="text-[12px] leading-5 text-hint">{t("note")}</p>
+        <Hint>{t("note")}</Hint>
         {saved && <SavedFile path={saved} />}
       </div>
       <BackupSection />

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ExportBundle } from "#api";
 import type { DesktopLocale } from "#catalogue";
 import { i18n } from "#window/lib";
-import { render } from "./render.ts";
+import { renderMarkdown } from "./render.ts";
 
 const memory = { timeStatus: "known", body: null, occurredAt: null, relatedNodes: [] };
 const node = { nodeKind: "knowledge", evidenceLevel: "direct", domain: "", tags: [] };
@@ -30,14 +30,12 @@ const bundle = {
 const wordsIn = (locale: DesktopLocale) => i18n.getResource(locale, "settings", "exportData");
 
 test.each(["en", "zh"] as const)("a Markdown export in %s", async (locale) => {
-  await expect(render(bundle, "markdown", wordsIn(locale))).toMatchFileSnapshot(
-    `export.${locale}.txt`,
-  );
+  await expect(renderMarkdown(bundle, wordsIn(locale))).toMatchFileSnapshot(`export.${locale}.txt`);
 });
 
 test("a part that was not asked for has no section", () => {
   const { exportedAt } = bundle;
-  expect(render({ exportedAt, cognition: [] }, "markdown", wordsIn("en"))).toBe(
+  expect(renderMarkdown({ exportedAt, cognition: [] }, wordsIn("en"))).toBe(
     `# Kestrilon export\n\nExported at: ${exportedAt}\n\n## Insights (0)\n\n`,
   );
 });

@@ -1,8 +1,6 @@
 import type { ExportBundle, GraphNode } from "#api";
 import type { Texts } from "#catalogue";
 
-export type ExportFormat = "json" | "markdown";
-
 /** The words of a Markdown export in one language, with their placeholders. */
 export type ExportWords = Texts["settings"]["exportData"];
 
@@ -73,9 +71,5 @@ function markdownLines(bundle: ExportBundle, words: ExportWords): string[] {
   ];
 }
 
-/** The text of an export's file. */
-export function render(bundle: ExportBundle, format: ExportFormat, words: ExportWords): string {
-  const text =
-    format === "json" ? JSON.stringify(bundle, null, 2) : markdownLines(bundle, words).join("\n");
-  return `${text}\n`;
-}
+export const renderMarkdown = (bundle: ExportBundle, words: ExportWords): string =>
+  `${markdownLines(bundle, words).join("\n")}\n`;

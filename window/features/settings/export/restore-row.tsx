@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { BackupPreview } from "#api";
 import { useTheme } from "#window/lib";
-import { Button, confirm, Input, Section } from "#window/ui";
+import { bringIntoView, Button, confirm, Input, Section } from "#window/ui";
 import { LONGEST_PASSWORD, unwrap, type Actions } from "./backup-actions.ts";
 import { SummaryBox } from "./summary-box.tsx";
 
@@ -48,7 +48,7 @@ export function RestoreRow({ busy, run }: Actions) {
         </Button>
         {selected && !preview && (
           <Button
-            variant="text-accent"
+            variant="outline"
             size="sm"
             disabled={busy}
             onClick={() => run(() => verify(false))}
@@ -60,7 +60,7 @@ export function RestoreRow({ busy, run }: Actions) {
       {preview && (
         <>
           <SummaryBox summary={preview.summary} />
-          <div className="flex justify-end">
+          <div ref={bringIntoView} className="flex scroll-mb-6 justify-end">
             <Button size="sm" disabled={busy} onClick={() => run(() => restore(preview.token))}>
               {t("restore")}
             </Button>
@@ -85,7 +85,8 @@ function ContinueButton({ busy, run }: Actions) {
 
   async function goOn() {
     const title = t("continue");
-    if (!(await confirm({ title, description: t("continueHelp"), confirmText: title }))) return;
+    const question = { title, description: t("continueHelp"), confirmText: title };
+    if (!(await confirm({ ...question, tone: "primary" }))) return;
     await unwrap(window.kestrilon.backup.continueProcessing());
     setPaused(false);
   }

@@ -12,7 +12,7 @@ export function SummaryBox({ summary }: { summary: BackupSummary }) {
   const { profiles, counts, files, bytes, createdAt, issues } = summary;
   const [issuesShown, setIssuesShown] = useState(ISSUES_AT_ONCE);
   return (
-    <div className="space-y-1 rounded-card border border-ink/14 px-3.5 py-2.5 text-[12px] leading-5">
+    <div className="space-y-1 rounded-card border border-stone bg-surface px-3.5 py-2.5 text-[12px] leading-5">
       <p>{t("counts", { ...counts, profiles: profiles.length })}</p>
       <p className="text-hint">
         {t("files", { files, mb: (bytes / 1024 / 1024).toFixed(1) })} · {formatDateTime(createdAt)}

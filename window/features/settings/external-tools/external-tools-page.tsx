@@ -3,7 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ExternalClient } from "#api";
 import { Section } from "#window/ui";
-import { CARD, Failure, Hint } from "../connection-parts.tsx";
+import { CARD, Failure, Hint } from "../page-parts.tsx";
 import { ConnectionBlock } from "./connection-block.tsx";
 import { SetupForm } from "./setup-form.tsx";
 import { useExternalTools } from "./use-external-tools.ts";

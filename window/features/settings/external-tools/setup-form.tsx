@@ -2,9 +2,9 @@ import { CircleHelp, Database } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ExternalClient, type Connection, type ExternalPermissions } from "#api";
-import { agentLabel, errorText } from "#window/lib";
+import { agentLabel, errorText, profileLabel } from "#window/lib";
 import { Button, GhostIconButton } from "#window/ui";
-import { Failure, Hint } from "../connection-parts.tsx";
+import { Failure, Hint } from "../page-parts.tsx";
 import { PermissionFields } from "./permission-fields.tsx";
 import type { ExternalStatus, ExternalTools } from "./use-external-tools.ts";
 
@@ -31,7 +31,7 @@ function LibraryRow({ name, tools }: { name: string; tools: ExternalTools }) {
         >
           {profiles.map((profile) => (
             <option key={profile.id} value={profile.id}>
-              {profile.name}
+              {profileLabel(profile.id, profile.name)}
             </option>
           ))}
         </select>
@@ -85,7 +85,7 @@ export function SetupForm({
   const grantsNothing = !connection && !Object.values(permissions).includes(true);
   return (
     <>
-      <LibraryRow name={name} tools={tools} />
+      <LibraryRow name={profileLabel(library.profileId, name)} tools={tools} />
       <div className={BESIDE}>
         {t("client")}
         <div role="group" aria-label={t("client")} className="flex gap-2">

@@ -3,11 +3,12 @@ import { useState } from "react";
 import { externalToolRoutes, type AnswerOf, type BodyOf, type ExternalPermissions } from "#api";
 import {
   api,
-  ApiError,
   errorText,
   i18n,
   queryClient,
   queryKeys,
+  refusalCode,
+  useFailure,
   useProfiles,
   useSwitchProfile,
 } from "#window/lib";
@@ -20,8 +21,6 @@ const POLL_MS = 2000;
 /** Resolves once a status has arrived that was asked for after now. */
 const refreshStatus = () => queryClient.invalidateQueries({ queryKey: queryKeys.externalTools() });
 
-const codeOf = (error: unknown) => (error instanceof ApiError ? error.code : undefined);
-
 function showError(error: unknown): void {
   const t = i18n.getFixedT(null, "settings", "externalTools");
   const own: Record<string, string> = {
@@ -29,25 +28,27 @@ function showError(error: unknown): void {
     external_grant_invalidated: t("libraryChanged"),
     external_busy: t("busy"),
   };
-  toast(own[codeOf(error) ?? ""] ?? errorText(error), "error");
+  toast(own[refusalCode(error) ?? ""] ?? errorText(error), "error");
 }
 
 /** The status, and the library that the user has chosen. While that is being opened, the last status stays. */
 function useStatus(switchingTo: string | undefined) {
   const { data: profiles } = useProfiles();
-  const { data, isError } = useQuery({
+  const query = useQuery({
     queryKey: queryKeys.externalTools(),
     queryFn: ({ signal }) => api(externalToolRoutes.status, { signal }),
     refetchInterval: POLL_MS,
     staleTime: 0,
   });
+  const { data } = query;
+  const failure = useFailure(query);
   const [last, setLast] = useState(data);
   if (data && data !== last) setLast(data);
 
   const profileId = switchingTo ?? profiles?.currentId ?? last?.library.profileId;
   const isSwitching =
     switchingTo !== undefined || (last !== undefined && profileId !== last.library.profileId);
-  const isUnavailable = isError && !isSwitching;
+  const isUnavailable = failure !== null && !isSwitching;
   return {
     status: isUnavailable ? undefined : last,
     isUnavailable,

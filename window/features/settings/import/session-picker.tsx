@@ -2,7 +2,7 @@ import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { CliSessionKind } from "#api";
 import { errorText, tildeCwd } from "#window/lib";
-import { Button, ChoiceToggle, Section, Spinner } from "#window/ui";
+import { Button, ChoiceToggle, classes, Section, Spinner } from "#window/ui";
 import type { OnPick, Picks } from "./picks.ts";
 import { ProjectBlock } from "./project-block.tsx";
 import { KIND_LABEL, scanSource, visibleSessions } from "./scan-rules.ts";
@@ -84,7 +84,7 @@ export function SessionPicker({ scan, kind, onClear, ...picking }: SessionPicker
       </div>
       <div className="max-h-90 overflow-y-auto rounded-card border border-stone bg-surface [--ring-offset:-2px]">
         {text ? (
-          <p className="px-4 py-8 text-center text-[12.5px] wrap-anywhere text-hint">{text}</p>
+          <p className={classes("px-4 py-8 text-center text-[12.5px] wrap-anywhere", error ? "text-error" : "text-hint")}>{text}</p>
         ) : (
           <ul className="divide-y divide-stone">
             {projects.map((project, index) => {

@@ -3,9 +3,9 @@ import { Link } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { plovikConnectorRoutes, type PlovikConnectorStatus, type PlovikPairing } from "#api";
-import { api, formatDateTime, queryClient, queryKeys } from "#window/lib";
+import { api, formatDateTime, profileLabel, queryClient, queryKeys, useFailure } from "#window/lib";
 import { Button, confirm } from "#window/ui";
-import { CARD, Failure, Hint, StatePill } from "../connection-parts.tsx";
+import { CARD, Failure, Hint, StatePill } from "../page-parts.tsx";
 import { PairingPanel } from "./pairing-panel.tsx";
 
 const POLL_MS = 3000;
@@ -16,12 +16,14 @@ const refresh = () => void queryClient.invalidateQueries({ queryKey: queryKeys.p
 export function ConnectionCard({ profileId }: { profileId: string }) {
   const { t } = useTranslation("settings", { keyPrefix: "plovik" });
   const [pairing, setPairing] = useState<PlovikPairing | null>(null);
-  const { data: status, isError } = useQuery({
+  const query = useQuery({
     queryKey: [...queryKeys.plovikStatus(), profileId],
     queryFn: ({ signal }) => api(plovikConnectorRoutes.status, { signal }),
     refetchInterval: POLL_MS,
     staleTime: 0,
   });
+  const status = query.data;
+  const failure = useFailure(query);
   const pair = useMutation({
     mutationFn: () => api(plovikConnectorRoutes.pair, { body: {} }),
     onSuccess: setPairing,
@@ -54,7 +56,7 @@ export function ConnectionCard({ profileId }: { profileId: string }) {
         </header>
         {status && <Parties status={status} isLinked={isLinked} />}
         {status?.configured === false && <Hint>{t("unavailable")}</Hint>}
-        {(isError || pair.isError || unlink.isError || status?.lastError) && (
+        {(failure || pair.isError || unlink.isError || status?.lastError) && (
           <Failure>{t("error")}</Failure>
         )}
         {status && <Counters status={status} />}
@@ -63,6 +65,7 @@ export function ConnectionCard({ profileId }: { profileId: string }) {
         <div className="min-w-48 flex-1">
           <Hint>{t(isLinked ? "receivingHint" : "description")}</Hint>
         </div>
+        <div className="flex gap-2 empty:hidden">
         {status?.configured && !isLinked && (
           <Button size="sm" disabled={isBusy} onClick={() => pair.mutate()}>
             {t(pairing ? "pairAgain" : "pair")}
@@ -73,6 +76,7 @@ export function ConnectionCard({ profileId }: { profileId: string }) {
             {t("unlink")}
           </Button>
         )}
+</div>
       </footer>
       {pairing && !isLinked && <PairingPanel key={pairing.expiresAt} pairing={pairing} />}
     </section>
@@ -91,7 +95,7 @@ function Parties({ status, isLinked }: { status: PlovikConnectorStatus; isLinked
           <span className="block text-[12px] text-hint tabular-nums">{owner.maskedPhone}</span>
         </Party>
       )}
-      <Party label={t("destination")}>{profileName || profileId}</Party>
+      <Party label={t("destination")}>{profileLabel(profileId, profileName || profileId)}</Party>
     </dl>
   );
 }

@@ -3,9 +3,9 @@ import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { plovikMeetingRoutes, type PlovikMeetingDetail, type PlovikMeetingListItem } from "#api";
-import { api, formatDateTime, queryKeys } from "#window/lib";
+import { api, formatDateTime, queryKeys, useFailure } from "#window/lib";
 import { Button, classes, Section } from "#window/ui";
-import { CARD, Failure, Hint } from "../connection-parts.tsx";
+import { CARD, Failure, Hint } from "../page-parts.tsx";
 import { PendingReview } from "./pending-review.tsx";
 import { Fold, Snapshot } from "./snapshot.tsx";
 
@@ -27,13 +27,14 @@ export function PlovikMeetings({ profileId, onOpenSource }: MeetingsProps) {
     staleTime: 0,
   });
   const items = list.data?.items;
+  const failure = useFailure(list);
 
   return (
     <Section title={t("received")} hint={t("receivedHint")}>
-      {list.isPending && <Hint>{t("loading")}</Hint>}
-      {list.isError && <Failure>{t("error")}</Failure>}
+      {!items && !failure && <Hint>{t("loading")}</Hint>}
+      {failure && <Failure>{t("error")}</Failure>}
       {items?.length === 0 && (
-        <div className="rounded-[12px] border border-dashed border-stone-strong p-5 text-center">
+        <div className="rounded-card border border-dashed border-stone-strong p-5 text-center">
           <Hint>{t("empty")}</Hint>
         </div>
       )}
@@ -81,7 +82,7 @@ function Row(props: { item: PlovikMeetingListItem; isOpen: boolean; onPress: () 
       type="button"
       aria-expanded={isOpen}
       onClick={onPress}
-      className="flex w-full cursor-pointer items-center gap-3 rounded-[12px] px-4 py-3 text-left hover:bg-ink/4"
+      className="focus-ring flex w-full cursor-pointer items-center gap-3 rounded-card px-4 py-3 text-left hover:bg-ink/4"
     >
       <span className="min-w-0 flex-1">
         <span className="block truncate text-[13px] font-medium">
@@ -116,7 +117,7 @@ function Detail({ item, profileId, onNotice }: DetailProps) {
   const { sourceId, activeRevision, materialsRevision, pendingRevision } = item;
   // It holds up to three transcripts, so it is fetched again only when the list names other ones.
   const revisions = [activeRevision, materialsRevision, pendingRevision];
-  const { data, isError } = useQuery<PlovikMeetingDetail>({
+  const detail = useQuery<PlovikMeetingDetail>({
     queryKey: [...queryKeys.plovikMeeting(sourceId), profileId, ...revisions],
     queryFn: ({ signal }) => api(plovikMeetingRoutes.detail, { params: { sourceId }, signal }),
     placeholderData: (before) => before,
@@ -124,7 +125,9 @@ function Detail({ item, profileId, onNotice }: DetailProps) {
     staleTime: Infinity,
     gcTime: 0,
   });
-  if (!data) return isError ? <Failure>{t("error")}</Failure> : <Hint>{t("loading")}</Hint>;
+  const { data } = detail;
+  const failure = useFailure(detail);
+  if (!data) return failure ? <Failure>{t("error")}</Failure> : <Hint>{t("loading")}</Hint>;
 
   const { active, materials, pending } = data;
   const hasOwnMaterials = ![active.revision, pending?.revision].includes(materials.revision);

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { PlovikPairing } from "#api";
 import { formatClock } from "#window/lib";
-import { Failure, Hint } from "../connection-parts.tsx";
+import { Failure, Hint } from "../page-parts.tsx";
 
 /** A timer that is set for longer fires at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;

@@ -1,9 +1,9 @@
 import { useMutation } from "@tanstack/react-query";
 import { useTranslation } from "react-i18next";
 import { plovikMeetingRoutes, type PlovikMeetingListItem, type PlovikMeetingPackage } from "#api";
-import { api, ApiError, invalidateAfterIngest, queryClient, queryKeys } from "#window/lib";
+import { api, invalidateAfterIngest, queryClient, queryKeys, refusalCode } from "#window/lib";
 import { Button, confirm } from "#window/ui";
-import { Failure, Hint } from "../connection-parts.tsx";
+import { Failure, Hint } from "../page-parts.tsx";
 import { diffPlovikRevisions, type Speaker } from "./revision-diff.ts";
 
 interface Revisions {
@@ -16,8 +16,6 @@ interface ReviewProps extends Revisions {
   /** Says what outlasts this block, which goes with its revision. */
   onNotice: (text: string) => void;
 }
-
-const codeOf = (error: unknown) => (error instanceof ApiError ? error.code : null);
 
 /** A newer version of a meeting: what it changes, and whether to take it. */
 export function PendingReview({ item, active, pending, onNotice }: ReviewProps) {
@@ -32,12 +30,12 @@ export function PendingReview({ item, active, pending, onNotice }: ReviewProps) 
     },
     onSuccess: onNotice,
     onError(error) {
-      if (codeOf(error) === "plovik_pending_changed") onNotice(t("pendingChanged"));
+      if (refusalCode(error) === "plovik_pending_changed") onNotice(t("pendingChanged"));
     },
     onSettled: () => queryClient.invalidateQueries({ queryKey: queryKeys.plovikMeetings() }),
   });
   const { revision } = pending;
-  const code = codeOf(decision.error);
+  const code = refusalCode(decision.error);
 
   async function askToMerge(): Promise<void> {
     const isSure = await confirm({
@@ -49,7 +47,7 @@ export function PendingReview({ item, active, pending, onNotice }: ReviewProps) 
     if (isSure) decision.mutate({ isMerge: true, revision });
   }
   return (
-    <div className="space-y-3 rounded-[10px] border border-accent/40 bg-accent/6 p-4 text-[12.5px] leading-5">
+    <div className="space-y-3 rounded-card border border-accent/40 bg-accent/6 p-4 text-[12.5px] leading-5">
       <p>{t("pendingNote")}</p>
       <h3 className="font-semibold">{t("diff.title")}</h3>
       <Difference active={active} pending={pending} />

@@ -18,7 +18,7 @@ export function Fold({ title, children }: { title: string; children: ReactNode }
         type="button"
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}
-        className="flex cursor-pointer items-center gap-1.5 text-[12px] text-hint hover:text-ink"
+        className="focus-ring flex cursor-pointer rounded-[3px] items-center gap-1.5 text-[12px] text-hint hover:text-ink"
       >
         <ChevronRight size={12} aria-hidden className={classes(isOpen && "rotate-90")} />
         {title}
@@ -78,7 +78,7 @@ function ReportValue({ value, isTop = false }: { value: unknown; isTop?: boolean
     <dl className={isTop ? "space-y-3" : "space-y-0.5"}>
       {entries.map(([key, entry]) => (
         <div key={key} className={classes(!isTop && "flex gap-3")}>
-          <dt className={isTop ? "mb-1 font-medium" : "w-20 shrink-0 wrap-anywhere text-hint"}>
+          <dt className={isTop ? "mb-1 font-semibold text-hint" : "w-20 shrink-0 wrap-anywhere text-hint"}>
             {labels.get(key) ?? key}
           </dt>
           <dd className="min-w-0">

@@ -1,8 +1,8 @@
-// What the pages of outside tools and of Plovik draw alike.
+// What several pages of the settings draw alike.
 import type { ReactNode } from "react";
 import { classes } from "#window/ui";
 
-export const CARD = "rounded-[12px] border border-stone bg-surface";
+export const CARD = "rounded-card border border-stone bg-surface";
 
 /** The state of a connection; its dot is lit while the connection works. */
 export function StatePill({ isLive, children }: { isLive: boolean; children: ReactNode }) {

@@ -132,7 +132,7 @@ test("an outside tool's permissions are taken away one by one; its connection pa
   await expect.poll(granted).toEqual({ read: true, ingest: false, edit: false });
 
   const picker = page.getByRole("combobox", { name: "Choose a library to authorize" });
-  await picker.selectOption("default");
+  await picker.selectOption({ label: "Default" });
   await says("Paused · another library is open");
   await picker.selectOption({ label: "Work" });
   await says("Authorized · Setup unconfirmed");

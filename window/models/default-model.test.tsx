@@ -17,6 +17,7 @@ const agent = (name: string, available: boolean) => ({
 const own = [
   { id: "kestrilon/deepseek-a", label: "Relay A" },
   { id: "xai/best", label: "xAI · Best", description: "xAI" },
+  { id: "xai/fast", label: "xAI Fast", description: "xAI" },
   { id: "kestrilon/gpt-b", label: "Relay B" },
   { id: "kestrilon/deepseek-c", label: "Relay C" },
 ];
@@ -70,6 +71,7 @@ const saved = () => waitFor(() => expect(queryClient.isMutating()).toBe(0));
 test.each([
   [null, false, { status: "none" }],
   ["xai/best", false, { status: "ok", provider: "xAI", model: "Best" }],
+  ["xai/fast", false, { status: "ok", provider: "xAI", model: "Fast" }],
   ["xai/best", true, { status: "unavailable", id: "xai/best" }],
   ["codex/large", false, { status: "ok", provider: "Codex (local)", model: "Large" }],
   ["codex/gone", false, { status: "unavailable", id: "codex/gone" }],

@@ -100,9 +100,8 @@ test("many sessions are asked about first, and a change of profile ends their im
   await page.route("**/cli-sessions/import", async (route) => {
     const response = await route.fetch();
     // The switch is refused while the batch is read, and while its topics are looked at.
-    const create = () =>
-      page.evaluate(`kestrilon.profiles.create("Work").then(() => true, () => false)`);
-    await expect.poll(create).toBe(true);
+    const create = `kestrilon.profiles.create("Work").then(() => true, () => false)`;
+    await expect.poll(() => page.evaluate(create)).toBe(true);
     await route.fulfill({ response });
   });
   await press("Start import");

@@ -143,7 +143,12 @@ export const SCREENS: Record<string, Way> = {
       .click();
   },
   "settings-add": at({}, SETTINGS, "settings:overview.addModel"),
-  "settings-endpoint": at({}, SETTINGS, "settings:overview.addModel", "model:modelAccess.compatHint"),
+  "settings-endpoint": at(
+    {},
+    SETTINGS,
+    "settings:overview.addModel",
+    "model:modelAccess.compatHint",
+  ),
   "settings-models": at({}, SETTINGS, "settings:overview.addModel", "settings:shell.manageModels"),
   "settings-dictionary": at(
     {},

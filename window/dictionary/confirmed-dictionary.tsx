@@ -20,7 +20,12 @@ export function ConfirmedDictionary({ query = "" }: { query?: string }) {
 
   function body(): ReactNode {
     if (isPending) return [0, 1].map((bar) => <Skeleton key={bar} className="h-8" />);
-    if (error) return note(`${t("common:loadFailed")}: ${errorText(error)}`);
+    if (error)
+      return (
+        <p role="alert" className="text-[12px] leading-5 text-error">
+          {t("common:loadFailed")}: {errorText(error)}
+        </p>
+      );
     if (!cards.length)
       return note(`${t("dictionary.confirmedEmpty")} · ${t("dictionary.confirmedEmptySub")}`);
     if (!shown.length) return note(t("dictionary.noMatch", { q: query }));

@@ -41,7 +41,12 @@ export function EndpointForm({ draft, onDraft, onAdded, onClose }: EndpointFormP
   }
 
   return (
-    <form ref={bringIntoView} onSubmit={submit} autoComplete="off" className="scroll-mb-7 space-y-2.5 p-4">
+    <form
+      ref={bringIntoView}
+      onSubmit={submit}
+      autoComplete="off"
+      className="scroll-mb-7 space-y-2.5 p-4"
+    >
       <Input
         autoFocus
         aria-label={t("modelAccess.endpointNamePlaceholder")}

@@ -25,5 +25,8 @@ export function useDefaultModel(): DefaultModel {
   const provider = agent
     ? i18n.t("model:defaultModel.local", { agent: agentLabel(agent) })
     : (entry.description ?? prefix);
-  return { status: "ok", id, provider, model: withoutVendor(entry.label, provider) };
+  const name = withoutVendor(entry.label, provider);
+  // The two are shown side by side, and a model's own name often begins with its vendor's.
+  const model = name.startsWith(`${provider} `) ? name.slice(provider.length + 1) : name;
+  return { status: "ok", id, provider, model };
 }

@@ -93,14 +93,8 @@ function SaveForm(props: {
           ))}
         </div>
       )}
-      {isMistyped && (
-        <Failure>
-          {t("mismatch")}
-        </Failure>
-      )}
-      <Hint>
-        {t(encrypted ? "passwordHelp" : "plainHelp")}
-      </Hint>
+      {isMistyped && <Failure>{t("mismatch")}</Failure>}
+      <Hint>{t(encrypted ? "passwordHelp" : "plainHelp")}</Hint>
       <div className="flex justify-end">
         <Button
           size="sm"

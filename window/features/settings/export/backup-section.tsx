@@ -29,13 +29,20 @@ export function BackupSection() {
       <BackupRow {...actions} />
       <RestoreRow {...actions} />
       {busy && (
-        <output ref={bringIntoView} className="flex scroll-mb-6 items-center gap-2 text-[12px] text-hint">
+        <output
+          ref={bringIntoView}
+          className="flex scroll-mb-6 items-center gap-2 text-[12px] text-hint"
+        >
           <Spinner />
           {t("working")}
         </output>
       )}
       {failure !== null && (
-        <p ref={bringIntoView} role="alert" className="scroll-mb-6 text-[12px] leading-5 text-error">
+        <p
+          ref={bringIntoView}
+          role="alert"
+          className="scroll-mb-6 text-[12px] leading-5 text-error"
+        >
           {(failure.startsWith("backup_") && errorTextFor(failure)) || t("errors.backup_failed")}
         </p>
       )}

@@ -31,13 +31,13 @@ export function ConnectionBlock({
         <StatePill isLive={state === "active"}>{t(`status.${state}`)}</StatePill>
       </div>
       <div className="flex flex-wrap items-center justify-end gap-3">
-<div className="mr-auto">
-      <PermissionFields
-        value={permissions}
-        disabled={permit.isPending || install.isPending || status === "invalidated"}
-        onChange={(changed) => permit.mutate({ id, permissions: changed })}
-      />
-</div>
+        <div className="mr-auto">
+          <PermissionFields
+            value={permissions}
+            disabled={permit.isPending || install.isPending || status === "invalidated"}
+            onChange={(changed) => permit.mutate({ id, permissions: changed })}
+          />
+        </div>
         <Button
           variant="text-danger"
           size="inline"
@@ -47,7 +47,7 @@ export function ConnectionBlock({
         >
           {t("revoke")}
         </Button>
-</div>
+      </div>
     </li>
   );
 }

@@ -84,7 +84,14 @@ export function SessionPicker({ scan, kind, onClear, ...picking }: SessionPicker
       </div>
       <div className="max-h-90 overflow-y-auto rounded-card border border-stone bg-surface [--ring-offset:-2px]">
         {text ? (
-          <p className={classes("px-4 py-8 text-center text-[12.5px] wrap-anywhere", error ? "text-error" : "text-hint")}>{text}</p>
+          <p
+            className={classes(
+              "px-4 py-8 text-center text-[12.5px] wrap-anywhere",
+              error ? "text-error" : "text-hint",
+            )}
+          >
+            {text}
+          </p>
         ) : (
           <ul className="divide-y divide-stone">
             {projects.map((project, index) => {

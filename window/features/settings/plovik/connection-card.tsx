@@ -66,17 +66,22 @@ export function ConnectionCard({ profileId }: { profileId: string }) {
           <Hint>{t(isLinked ? "receivingHint" : "description")}</Hint>
         </div>
         <div className="flex gap-2 empty:hidden">
-        {status?.configured && !isLinked && (
-          <Button size="sm" disabled={isBusy} onClick={() => pair.mutate()}>
-            {t(pairing ? "pairAgain" : "pair")}
-          </Button>
-        )}
-        {mayUnlink && (
-          <Button size="sm" variant="outline" disabled={isBusy} onClick={() => void askToUnlink()}>
-            {t("unlink")}
-          </Button>
-        )}
-</div>
+          {status?.configured && !isLinked && (
+            <Button size="sm" disabled={isBusy} onClick={() => pair.mutate()}>
+              {t(pairing ? "pairAgain" : "pair")}
+            </Button>
+          )}
+          {mayUnlink && (
+            <Button
+              size="sm"
+              variant="outline"
+              disabled={isBusy}
+              onClick={() => void askToUnlink()}
+            >
+              {t("unlink")}
+            </Button>
+          )}
+        </div>
       </footer>
       {pairing && !isLinked && <PairingPanel key={pairing.expiresAt} pairing={pairing} />}
     </section>

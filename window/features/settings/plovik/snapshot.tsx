@@ -78,7 +78,11 @@ function ReportValue({ value, isTop = false }: { value: unknown; isTop?: boolean
     <dl className={isTop ? "space-y-3" : "space-y-0.5"}>
       {entries.map(([key, entry]) => (
         <div key={key} className={classes(!isTop && "flex gap-3")}>
-          <dt className={isTop ? "mb-1 font-semibold text-hint" : "w-20 shrink-0 wrap-anywhere text-hint"}>
+          <dt
+            className={
+              isTop ? "mb-1 font-semibold text-hint" : "w-20 shrink-0 wrap-anywhere text-hint"
+            }
+          >
             {labels.get(key) ?? key}
           </dt>
           <dd className="min-w-0">

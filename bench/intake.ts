@@ -107,8 +107,22 @@ async function takeInTenth() {
   return measured;
 }
 
+/** Each erasure leaves the full-text index with more levels, so the library begins with some behind it. */
+async function takeInAndErase(): Promise<void> {
+  await watched("the program's first records", () =>
+    takeIn(Array.from({ length: 30 }, recordText)),
+  );
+  for (const { sourceId } of store.sources.list()) {
+    store.admin.deleteSources([sourceId], "cascade");
+    store.erasure.begin();
+    await store.erasure.settled();
+  }
+  uploaded = 0;
+}
+
 try {
   answerWith(readPeople);
+  await takeInAndErase();
   const tenths: Awaited<ReturnType<typeof holdsDuring>>[] = [];
   for (let tenth = 0; tenth < 10; tenth++) tenths.push(await takeInTenth());
   const slowing = (by: "clock" | "own") => (tenths[9]!.total[by] / tenths[0]!.total[by]).toFixed(2);

@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { SqlDatabase } from "../sql/driver.ts";
 import { SqliteMetaStore } from "../meta.ts";
 import { fullTextTables, type FullTextKind } from "../schema/schema-search.ts";
+import { FullTextIndex } from "../search/fulltext.ts";
 import { noteDeletedRows } from "./unused-space.ts";
 
 // A step holds the event loop for some 5 to 20 milliseconds.
@@ -110,7 +111,7 @@ export function* eraseDeleted(db: SqlDatabase): Generator<number | void> {
     `SELECT row_id AS row, kind FROM fulltext_rows
      WHERE kind IN ('chunk', 'node', 'event') AND item_id IS NULL LIMIT ${ROWS_AT_ONCE}`,
   );
-  const forget = db.prepare("DELETE FROM fulltext_rows WHERE row_id = ?");
+  const indexes = new Map(KINDS.map((kind) => [kind, new FullTextIndex(db, kind)]));
   const meta = new SqliteMetaStore(db);
   const settle = db.prepare("DELETE FROM meta WHERE key = ? AND value = ?");
   while (true) {
@@ -121,13 +122,10 @@ export function* eraseDeleted(db: SqlDatabase): Generator<number | void> {
     });
     if (rows.length === 0 && requests.length === 0) return;
     yield;
-    yield* inSteps(db, rows, ({ row, kind }) => {
-      db.prepare(`DELETE FROM ${fullTextTables[kind].table} WHERE rowid = ?`).run(row);
-      forget.run(row);
-    });
+    yield* inSteps(db, rows, ({ row, kind }) => indexes.get(kind)!.deleteRow(row));
     // Rows also go when nodes are merged or a text is cut anew; their words are no secret.
     if (requests.length === 0 || rows.length === ROWS_AT_ONCE) continue;
-    for (const { kind } of requests) yield* mergeIndex(db, fullTextTables[kind].table);
+    for (const { kind } of requests) yield* mergeIndex(db, kind);
     yield* emptyLog(db);
     noteDeletedRows(db);
     for (const { kind, value } of requests) settle.run(requestKey(kind), value);
@@ -145,20 +143,20 @@ function* inSteps<T>(db: SqlDatabase, items: T[], work: (item: T) => void): Gene
   }
 }
 
-function* mergeIndex(db: SqlDatabase, table: string): Generator<number | void> {
-  const merge = db.prepare(`INSERT INTO ${table} (${table}, rank) VALUES ('merge', ?)`);
+function* mergeIndex(db: SqlDatabase, kind: FullTextKind): Generator<void> {
+  const index = new FullTextIndex(db, kind);
   const changes = db.prepare<{ count: number }>("SELECT total_changes() AS count");
   const changed = () => changes.get()!.count;
   // A negative number begins to merge all parts into one, positive ones go on until nothing changes.
   let pages = -PAGES_PER_STEP;
   while (true) {
     const before = changed();
-    db.transaction(() => merge.run(pages));
+    db.transaction(() => index.merge(pages));
     if (changed() - before < 2) break;
     yield;
     pages = PAGES_PER_STEP;
   }
-  dropLastMarks(db, table);
+  dropLastMarks(db, fullTextTables[kind].table);
 }
 
 /**

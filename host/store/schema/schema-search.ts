@@ -40,24 +40,25 @@ CREATE INDEX IF NOT EXISTS node_names_alias_idx ON node_names (name_key, entity_
 
 /** Creates the missing full-text tables. */
 export function createFullTextTables(db: SqlDatabase): void {
-  const existing = db.prepare("SELECT 1 FROM sqlite_schema WHERE name = ?");
   for (const { table, id } of Object.values(fullTextTables)) {
-    if (existing.get(table)) continue;
     db.exec(`
-      CREATE VIRTUAL TABLE ${table} USING fts5(
+      CREATE VIRTUAL TABLE IF NOT EXISTS ${table} USING fts5(
         ${id} UNINDEXED, tokens, tokenize = 'unicode61 remove_diacritics 2'
       );
     `);
-    indexInSmallPortions(db, table);
+    const isConfigured = db.prepare(`SELECT 1 FROM ${table}_config WHERE k = 'automerge'`).get();
+    if (!isConfigured) indexInSmallPortions(db, table);
   }
 }
 
 /**
  * Without `secure-delete`, a deletion doesn't rewrite the index but leaves that to its merging (see
- * erasure.ts). With a high `crisismerge`, that is done a few pages at a time, not all at once.
+ * erasure.ts). Without `automerge` and with a high `crisismerge`, the writer decides when that is done
+ * (see fulltext.ts).
  */
 function indexInSmallPortions(db: SqlDatabase, table: string): void {
   const configure = db.prepare(`INSERT INTO ${table} (${table}, rank) VALUES (?, ?)`);
   configure.run("secure-delete", 0n);
+  configure.run("automerge", 0n);
   configure.run("crisismerge", 64n);
 }

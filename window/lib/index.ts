@@ -136,13 +136,7 @@ export {
   uploadFiles,
   waitForIngest,
 } from "./ingest.ts";
-export {
-  cliScanProgress,
-  importCliSessions,
-  sourceActivity,
-  startCliScan,
-  wipeAllMemory,
-} from "./library-calls.ts";
+export { sourceActivity, wipeAllMemory } from "./library-calls.ts";
 export { lanes } from "./lanes.ts";
 export { websiteLegalLinks } from "./legal-links.ts";
 export { diffLines, diffStats, unifiedToLines, type DiffLine } from "./line-diff.ts";

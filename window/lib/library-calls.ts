@@ -1,15 +1,7 @@
-import { routes, type BodyOf } from "#api";
+import { routes } from "#api";
 import { api } from "./api.ts";
 
-const { cliSessions, sources } = routes;
-
-export const startCliScan = () => api(cliSessions.scan, { body: {} });
-
-export const cliScanProgress = (scanId: string) =>
-  api(cliSessions.scanProgress, { params: { scanId } });
-
-export const importCliSessions = (items: BodyOf<typeof cliSessions.import>["items"]) =>
-  api(cliSessions.import, { body: { items } });
+const { sources } = routes;
 
 export const sourceActivity = () => api(sources.activity);
 

@@ -5,8 +5,6 @@ const ofSource = (sourceId?: string) => (sourceId === undefined ? [] : ["source"
  * invalidating the beginning reaches them all.
  */
 export const queryKeys = {
-  health: ["health"],
-
   externalTools: () => ["external-tools"],
 
   plovikStatus: () => ["plovik", "status"],
@@ -30,7 +28,6 @@ export const queryKeys = {
   sourceActivity: () => ["sources", "activity"],
 
   desktopState: () => ["desktop", "state"],
-  verifyStatus: () => ["desktop", "verify-status"],
   profiles: () => ["desktop", "profiles"],
   updateState: () => ["desktop", "update"],
   recentCwds: () => ["desktop", "recent-cwds"],
@@ -52,10 +49,8 @@ export const queryKeys = {
   graphOverview: (view = "knowledge") => ["graph", "overview", view],
   graphCluster: (rootId: string, view = "knowledge") => ["graph", "cluster", rootId, view],
   entityProfile: (id: string) => ["graph", "entity", id],
-  graphReviews: (sourceId?: string) => ["graph", "reviews", ...ofSource(sourceId)],
   graphSearch: (q: string, view: string) => ["graph", "search", view, q],
   memoryCounts: () => ["graph", "counts"],
-  memoryMerges: () => ["memory", "merges"],
 
   agents: () => ["harness", "agents"],
   agentModels: (provider: string | null) => ["harness", "agents", "models", provider],

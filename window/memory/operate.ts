@@ -5,8 +5,8 @@ import { toast, useChange } from "#window/ui";
 
 /** An operation on one memory may change every view of the library. */
 export function invalidateMemory(): void {
-  const { graph, timelineRoot, sourcesRoot, memoryMerges } = queryKeys;
-  for (const key of [graph, timelineRoot, sourcesRoot, memoryMerges])
+  const { graph, timelineRoot, sourcesRoot } = queryKeys;
+  for (const key of [graph, timelineRoot, sourcesRoot])
     void queryClient.invalidateQueries({ queryKey: key() });
 }
 

@@ -1,4 +1,10 @@
-import { agentLabel, i18n, useAgentModels, useModelPrefs, withoutVendor } from "#window/lib";
+import {
+  agentLabel,
+  i18n,
+  useAgentModels,
+  useEffectiveDefaultModel,
+  withoutVendor,
+} from "#window/lib";
 import { CODING_AGENTS, providerOf } from "./model-ids.ts";
 
 export type DefaultModel =
@@ -8,9 +14,8 @@ export type DefaultModel =
 
 /** The default model by the names that the user knows. One that is gone is never replaced. */
 export function useDefaultModel(): DefaultModel {
-  const { data: choice, isLoading } = useModelPrefs();
-  const isStale = choice?.defaultModelStale ?? false;
-  const id = isStale ? choice?.prefs.defaultModel : choice?.effectiveDefaultModel;
+  const { data, isLoading } = useEffectiveDefaultModel();
+  const { id, stale: isStale } = data ?? {};
   const prefix = id?.includes("/") ? providerOf(id) : "";
   const agent = CODING_AGENTS.includes(prefix) ? prefix : null;
   const catalog = useAgentModels(id ? (agent ?? "kestrilon") : null);

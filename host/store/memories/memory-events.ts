@@ -86,12 +86,17 @@ export class SqliteMemoryStore {
   timelineOutline({ before, after, zoom }: TimelineQuery & { zoom: ZoomLevel }): EventOutline[] {
     const conditions = new Conditions().add(`time_precision IN ${LISTED}`, precisionsAt(zoom));
     addRange(conditions, "occurred_at", { from: after, to: before });
+    // Without a range nearly every row is read, and in the table's own order that takes half the time.
+    const bound =
+      after || before
+        ? eventsIn(eventViews.bound)
+        : `NOT INDEXED WHERE ${eventViews.bound.condition}`;
     return this.#db
       .prepare<EventOutline>(
         `SELECT event_id AS eventId, occurred_at AS occurredAt, event_type AS eventType,
            evidence_level AS evidenceLevel, verification_status AS verificationStatus,
            json_array_length(participants) AS participantCount, json_array_length(source_refs) AS sourceCount
-         FROM memory_events ${eventsIn(eventViews.bound)} AND occurred_at IS NOT NULL AND ${conditions.sql}`,
+         FROM memory_events ${bound} AND occurred_at IS NOT NULL AND ${conditions.sql}`,
       )
       .all(...conditions.parameters);
   }

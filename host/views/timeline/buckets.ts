@@ -1,5 +1,6 @@
 import type { CheckedQuery, TimelineBucketsResponse, timelineRoutes } from "#api";
 import type { EventOutline, SqliteStoreImpl } from "#store";
+import { compareTexts } from "#text";
 import { bucketKey, type EvidenceLevel, type Granularity } from "#vocabulary";
 import { groupFloating } from "./floating.ts";
 import { timelineItems } from "./items.ts";
@@ -36,26 +37,25 @@ export function timelineBuckets(
 
 /** The periods in order, each with its events by rank. An event whose time can't be read is in none. */
 function bucketize(events: EventOutline[], granularity: Granularity) {
-  const keys = new Map<string, string>();
-  const periods = Map.groupBy(events, ({ occurredAt }) =>
-    keys.getOrInsertComputed(occurredAt, () => bucketKey(occurredAt, granularity)),
-  );
+  const periods = Map.groupBy(events, ({ occurredAt }) => bucketKey(occurredAt, granularity));
   periods.delete("");
-  return [...periods.keys()].toSorted().map((key) => ({
-    key,
-    eventIds: periods
-      .get(key)!
-      .toSorted(byRank)
-      .map(({ eventId }) => eventId),
-  }));
+  return [...periods.keys()]
+    .toSorted()
+    .map((key) => ({ key, eventIds: idsByRank(periods.get(key)!) }));
 }
 
-function byRank(a: EventOutline, b: EventOutline): number {
-  return (
-    importanceOf(b) - importanceOf(a) ||
-    b.occurredAt.localeCompare(a.occurredAt) ||
-    a.eventId.localeCompare(b.eventId)
-  );
+function idsByRank(events: EventOutline[]): string[] {
+  return events
+    .map((event) => ({
+      id: event.eventId,
+      time: event.occurredAt,
+      importance: importanceOf(event),
+    }))
+    .toSorted(
+      (a, b) =>
+        b.importance - a.importance || compareTexts(b.time, a.time) || compareTexts(a.id, b.id),
+    )
+    .map(({ id }) => id);
 }
 
 const EVIDENCE_SCORE: Record<EvidenceLevel, number> = { direct: 3, inferred: 1, ambiguous: 0 };

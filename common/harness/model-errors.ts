@@ -37,6 +37,8 @@ const OWN_MESSAGES = [
   "The model's output was cut off at its limit",
   "No model selected for this session",
   "The disk is full",
+  "「自动」模式的安全检查",
+  "Auto mode's safety check",
 ];
 
 const MAX_DEPTH = 6;

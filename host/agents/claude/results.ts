@@ -27,9 +27,11 @@ export function failureDetail(result: SDKResultMessage): string {
 /** Why a turn failed; null when it didn't. `assistantError` is Claude Code's code for the cause. */
 export function failureOf(result: SDKResultMessage, assistantError?: string): string | null {
   if (!isFailed(result)) return null;
-  const { endedWith, reported } = messages(claudeText);
+  const { endedWith, reported, autoUnchecked } = messages(claudeText);
   const text =
     failureDetail(result) || (result.subtype === "success" ? reported : endedWith(result.subtype));
+  // The check runs on the vendor's own server only: behind any other address, trying again never helps.
+  if (text.includes("[auto_mode_unchecked]")) return autoUnchecked;
   return assistantError && !text.includes(assistantError) ? `${assistantError}: ${text}` : text;
 }
 

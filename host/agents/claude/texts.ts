@@ -17,6 +17,7 @@ export const claudeText = defineMessages(
     probeTimeout: (seconds: number) => `claude 没在 ${seconds}s 内回模型列表`,
     endedWith: (subtype: string) => `claude 结束于 ${subtype}`,
     reported: "claude 报告了错误",
+    autoUnchecked: "「自动」模式的安全检查在这里不可用,有操作没有执行。请换一种权限模式后再发送。",
   },
   {
     modes: {
@@ -40,5 +41,7 @@ export const claudeText = defineMessages(
     probeTimeout: (seconds: number) => `claude did not return its model list within ${seconds}s`,
     endedWith: (subtype: string) => `claude ended with ${subtype}`,
     reported: "claude reported an error",
+    autoUnchecked:
+      "Auto mode's safety check is not available here, so some actions did not run. Choose another permission mode and send again.",
   },
 );

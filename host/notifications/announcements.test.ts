@@ -30,7 +30,7 @@ test("a new announcement alerts once, an edited one not again, a withdrawn one c
   expect(center.counts().revision).toBe(revision);
 
   await publish(announcement("old"), { ...newer, body: "x".repeat(500) });
-  expect(center.announcement("new")?.body).toHaveLength(180);
+  expect(center.announcement("new")?.body).toMatch(/^.{180}…$/s);
   center.read("new");
   await publish();
   expect(center.list("announcements").items).toEqual([]);

@@ -12,7 +12,7 @@ export function formatNotification(
 ): { title: string; body: string } {
   if (kind === "announcement") {
     const { title = "Kestrilon", body = "" } = data.announcement ?? {};
-    return { title, body: shorten(body, PREVIEW_LENGTH) };
+    return { title, body: shorten(body, PREVIEW_LENGTH, "…") };
   }
   const fallback = target.type === "conversation" ? "fallbackConversation" : "fallbackSubject";
   const subject = t(`notifications.${data.subject ? "namedSubject" : fallback}`, { ...data });

@@ -113,7 +113,16 @@ function openBridge({ name, binding, receiver, members, values, pages, devTools 
     if (!devTools && !isField && !String(getSelection())) event.preventDefault();
   });
 
-  const tellFocus = () => send({ focused: document.hasFocus() && !document.hidden });
+  let isFocused;
+  let watch;
+  const tellFocus = () => {
+    const focused = document.hasFocus() && !document.hidden;
+    if (focused !== isFocused) send({ focused });
+    isFocused = focused;
+    // While a frame has the keyboard, a PDF for one, no event tells that the user has left the window.
+    clearTimeout(watch);
+    if (document.activeElement?.matches("iframe")) watch = setTimeout(tellFocus, 500);
+  };
   for (const type of ["focus", "blur", "pageshow", "visibilitychange"])
     window.addEventListener(type, tellFocus);
 

@@ -127,8 +127,9 @@ test("the system's notification leads back into its profile, unless a task runs"
     window.Notification = class extends Notification {
       constructor(...args) { super(...args); shown.push(this); }
     };
-    document.hasFocus = () => false;
-    dispatchEvent(new Event("blur"));
+    // The user leaves the window from a frame, as from a PDF: the page hears no event of that.
+    document.body.appendChild(document.createElement("iframe")).focus();
+    new Promise((asked) => (document.hasFocus = () => (asked(), false)));
   }`);
   const click = (index: number) =>
     page.evaluate(`shown[${index}].dispatchEvent(new Event("click"))`);

@@ -134,6 +134,12 @@ export const SCREENS: Record<string, Way> = {
       .getByRole("tab", { name: t("main:notifications.tabs.announcements") })
       .click();
   },
+  async offline({ show, page, chats }) {
+    await show({ agent: chats.cited });
+    await page.evaluate(`dispatchEvent(new Event("offline"))`);
+    await page.getByRole("textbox").fill("Is anybody there?");
+    await page.keyboard.press("Enter");
+  },
   settings: at({}, SETTINGS),
   "settings-group": async (sample, t) => {
     await at({}, SETTINGS)(sample, t);

@@ -5,6 +5,7 @@ import { Button } from "./button.tsx";
 import { classes } from "./classes.ts";
 import { ErrorDetails } from "./error-details.tsx";
 import { Mascot } from "./mascot/mascot.tsx";
+import { Toaster } from "./toaster.tsx";
 import { toast } from "./toasts.ts";
 
 interface ErrorStateProps {
@@ -82,6 +83,8 @@ export function AppError({ error, reset }: { error: unknown; reset: () => void }
   return (
     <div className="grid h-full place-items-center overflow-y-auto p-8">
       <ErrorState error={error} onRetry={reset} />
+      {/* The page that showed the toasts is gone. */}
+      <Toaster />
     </div>
   );
 }

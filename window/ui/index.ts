@@ -38,7 +38,6 @@ export { deskSet } from "./mascot/sets/desk.ts";
 export { dizzySet } from "./mascot/sets/dizzy.ts";
 export { kiteSet } from "./mascot/sets/kite.ts";
 export { ProductIcon } from "./product-icon.tsx";
-export { OfflineBanner } from "./offline-banner.tsx";
 export { confirm, openDialog, prompt } from "./questions.ts";
 export { RovingList } from "./roving-list.tsx";
 export { Section } from "./section.tsx";

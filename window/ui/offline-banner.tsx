@@ -22,13 +22,11 @@ export function OfflineBanner() {
 
   if (online && !isBack) return null;
   return (
-    <div className="pointer-events-none absolute inset-x-4 top-14 z-56 flex justify-center">
-      <Notice className="max-w-140">
-        <span
-          className={classes("size-2 shrink-0 rounded-full", online ? "bg-success" : "bg-warning")}
-        />
-        {t(online ? "network.recovered" : "network.offlineBanner")}
-      </Notice>
-    </div>
+    <Notice className="max-w-140">
+      <span
+        className={classes("size-2 shrink-0 rounded-full", online ? "bg-success" : "bg-warning")}
+      />
+      {t(online ? "network.recovered" : "network.offlineBanner")}
+    </Notice>
   );
 }

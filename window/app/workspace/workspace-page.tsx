@@ -5,7 +5,7 @@ import { preloadGraphStage } from "#window/features/graph";
 import { preloadRelationsStage } from "#window/features/relations";
 import { preloadMemoryStage } from "#window/features/timeline";
 import { useStore } from "#window/lib";
-import { classes, InSight, OfflineBanner, SecureStorageAlert, Toaster } from "#window/ui";
+import { classes, InSight, SecureStorageAlert, Toaster } from "#window/ui";
 import { overlayOf } from "./address-operations.ts";
 import { useAddress } from "./address.ts";
 import { markFirstScreen, settleSoon } from "./first-screen.ts";
@@ -65,7 +65,6 @@ function MainArea({ children }: { children: ReactNode }) {
         <SettingsPlace />
       </Suspense>
       {!isUnderGuide && <Toaster />}
-      <OfflineBanner />
       <SecureStorageAlert />
     </main>
   );

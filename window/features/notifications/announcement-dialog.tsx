@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { intlLocale } from "#window/lib";
+import { formatDateTime } from "#window/lib";
 import {
   Button,
   Dialog,
@@ -23,24 +23,33 @@ export function AnnouncementDialog({ profileId, id, onClose }: AnnouncementDialo
   const absence = item === null ? "announcementUnavailable" : "loading";
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent>
+      <DialogContent className="flex flex-col">
         <DialogTitle>{item?.title ?? t("announcementsTab")}</DialogTitle>
         {isError ? (
-          <Button variant="ghost" className="mt-4" onClick={() => void refetch()}>
+          <Button
+            variant="pill"
+            size="pill-sm"
+            className="mt-4 self-start"
+            onClick={() => void refetch()}
+          >
             {t("retry")}
           </Button>
         ) : (
           <DialogDescription>
-            {item ? new Date(item.createdAt).toLocaleString(intlLocale()) : t(absence)}
+            {item ? formatDateTime(new Date(item.createdAt).toISOString()) : t(absence)}
           </DialogDescription>
         )}
         {item && (
-          <p className="mt-4 text-[13px] leading-[1.7] wrap-anywhere whitespace-pre-wrap">
+          <p
+            // A long text scrolls between title and button, by keyboard too.
+            tabIndex={0}
+            className="focus-ring mt-4 overflow-y-auto text-[13px] leading-[1.7] wrap-anywhere whitespace-pre-wrap"
+          >
             {item.data.announcement?.body}
           </p>
         )}
         <DialogFooter>
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="pill" size="pill-lg" onClick={onClose}>
             {t("close")}
           </Button>
         </DialogFooter>

@@ -1,6 +1,7 @@
 import { CheckCheck } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { NotificationChannel, NotificationCounts } from "#api";
+import { i18n } from "#window/lib";
 import {
   Button,
   EmptyState,
@@ -95,8 +96,13 @@ function Feed({
 
   if (shown.some(({ isError }) => isError))
     return (
-      <div className="p-6 text-center">
-        <Button variant="ghost" onClick={() => shown.forEach(({ refetch }) => void refetch())}>
+      <div role="alert" className="space-y-3 p-6 text-center">
+        <p className="text-[12px] text-hint">{i18n.t("common:loadFailed")}</p>
+        <Button
+          variant="pill"
+          size="pill-sm"
+          onClick={() => shown.forEach(({ refetch }) => void refetch())}
+        >
           {t("retry")}
         </Button>
       </div>
@@ -121,7 +127,8 @@ function Feed({
       {next && (
         <div className="p-3 text-center">
           <Button
-            variant="ghost"
+            variant="pill"
+            size="pill-sm"
             disabled={isLoadingMore}
             onClick={() => void lists[next].fetchNextPage()}
           >

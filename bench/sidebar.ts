@@ -71,6 +71,8 @@ try {
   }
 
   const { profiles } = await page.evaluate<ProfileList>("kestrilon.profiles.list()");
+  // The first closing of a library that has grown tenfold, as these have, gathers SQLite's statistics
+  // (PRAGMA optimize): about a second for a gigabyte. The last two switches are the everyday ones.
   for (const { id } of [...profiles, ...profiles].toReversed()) {
     await measure(`a switch to "${id}" (1,000 ms)`, () =>
       page.evaluate(`kestrilon.profiles.switch("${id}")`),

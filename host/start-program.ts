@@ -136,7 +136,11 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
   // Before any setting is read: a restore may have been cut off between two of them.
   await backups.recover().catch((error: unknown) => {
     log(stackOf(error));
-    return fail("Kestrilon", "数据恢复未完成，原数据已保留。请联系支持后再启动。");
+    return fail(
+      "Kestrilon",
+      `数据恢复未完成，原数据已保留。请联系支持后再启动。
+The restore did not finish. Your previous data is kept. Contact support before you start again.`,
+    );
   });
   desktop.initLocale(userData, developerSetting("LOCALE"));
   setLocaleResolver(desktop.getLocale);

@@ -12,6 +12,6 @@ export function drawFrame(mount: HTMLElement): void {
 
 /** Shows one sentence in place of everything, while there are no screens to show it. */
 export function drawNotice(mount: HTMLElement, sentence: string): void {
-  mount.innerHTML = `<p role="status" class="absolute inset-0 grid place-items-center text-hint"></p>`;
+  mount.innerHTML = `<p role="status" class="absolute inset-0 grid place-items-center p-8 text-center text-hint"></p>`;
   mount.firstElementChild!.textContent = sentence;
 }

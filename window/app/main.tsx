@@ -1,5 +1,6 @@
 import { messageOf } from "#text";
 import { boot } from "./boot.ts";
+import { drawNotice } from "./frame.ts";
 import "./styles.css";
 
 const mount = document.getElementById("root");
@@ -7,5 +8,5 @@ if (!mount) throw new Error("index.html 缺少 #root 挂载点");
 
 boot(mount).catch((error: unknown) => {
   console.error("[kestrilon] 启动失败:", error);
-  mount.textContent = `启动失败 / Failed to start: ${messageOf(error)}`;
+  drawNotice(mount, `启动失败 / Failed to start: ${messageOf(error)}`);
 });

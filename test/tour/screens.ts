@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { QUESTIONS } from "../sample/chatting.ts";
 import type { Address, Sample } from "../sample/index.ts";
 import { claudeLine, writeLines } from "../samples/cli-sessions.ts";
+import { dropText } from "../start.ts";
 
 /** Leads to a screen; `t` gives a text of the catalogue in the language of the moment. */
 export type Way = (sample: Sample, t: (key: string) => string) => Promise<unknown>;
@@ -119,6 +120,14 @@ export const SCREENS: Record<string, Way> = {
   },
   "chat-menu": at(({ chats }) => ({ agent: chats.files }), "agent:chat.more"),
   "chat-waiting": at(({ chats }) => ({ agent: chats.waiting })),
+  "composer-modes": at({ agent: "new" }, "agent:chips.auto"),
+  async "composer-tray"(sample, t) {
+    await sample.show({ agent: "new" });
+    await dropText(sample.page, "Kiln log, firings 1 to 14, with the notes of the second shelf.md", "Cone 10");
+    await dropText(sample.page, "运河市集的摊位合同.txt", "摊位费");
+    await sample.page.getByRole("button", { name: t("upload:upload.modeMemory") }).click();
+  },
+  "timeline-review": at({ view: "memory", review: true }),
   "guide-welcome": guide(0),
   "guide-purpose": guide(1),
   "guide-privacy": guide(2),

@@ -100,6 +100,7 @@ export function AgentChatPage({
     <div className="flex h-full flex-col">
       <ChatHeader
         snapshot={snapshot}
+        isNew={isNew}
         waiting={run.approvals[0]?.request.kind}
         onDeleted={onDeleted}
       />

@@ -105,7 +105,7 @@ export function MenuRow({
         )}
       </span>
       {description && (
-        <span className="line-clamp-2 text-[11px] wrap-anywhere text-hint">{description}</span>
+        <span className="line-clamp-5 text-[11px] wrap-anywhere text-hint">{description}</span>
       )}
     </Button>
   );

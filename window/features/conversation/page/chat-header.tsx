@@ -74,16 +74,18 @@ function SessionMeta({
 
 interface ChatHeaderProps {
   snapshot: Snapshot | null;
+  /** The chat is still to be made; any other has no title until it is loaded. */
+  isNew: boolean;
   waiting: Waiting;
   onDeleted: (sessionId: string) => void;
 }
 
-export function ChatHeader({ snapshot, waiting, onDeleted }: ChatHeaderProps) {
+export function ChatHeader({ snapshot, isNew, waiting, onDeleted }: ChatHeaderProps) {
   const { t } = useTranslation(["agent", "common"]);
   const title =
     snapshot?.header.title?.trim() ||
     firstUserText(snapshot?.transcript ?? []) ||
-    t("session.untitled");
+    (snapshot || isNew ? t("session.untitled") : "");
 
   async function remove(header: SessionHeader): Promise<void> {
     if (await askDeleteSession(header)) onDeleted(header.sessionId);
@@ -91,7 +93,7 @@ export function ChatHeader({ snapshot, waiting, onDeleted }: ChatHeaderProps) {
   return (
     <header className="mx-auto flex w-column items-center gap-2 pt-2 pb-2">
       <div className="min-w-0 flex-1">
-        <h1 className="truncate text-[15px] font-semibold" title={title}>
+        <h1 className="min-h-lh truncate text-[15px] font-semibold" title={title}>
           {title}
         </h1>
         <div className="flex h-5 items-center gap-3 text-[11.5px] text-hint">

@@ -30,7 +30,7 @@ function RangeHead() {
   const { t } = useTranslation("sidebar");
   const current = useStore(sourceRange);
   return (
-    <div className="flex items-center justify-between py-2 pr-2 pl-4.5">
+    <div className="flex items-center justify-between py-2 pr-3 pl-4.5">
       <h2 className="text-[12px] text-hint">{t("sourceList.head")}</h2>
       <div role="group" aria-label={t("sourceList.rangeLabel")} className="flex">
         {SOURCE_RANGES.map((range) => (

@@ -123,11 +123,14 @@ export const SCREENS: Record<string, Way> = {
   "composer-modes": at({ agent: "new" }, "agent:chips.auto"),
   async "composer-tray"(sample, t) {
     await sample.show({ agent: "new" });
-    await dropText(sample.page, "Kiln log, firings 1 to 14, with the notes of the second shelf.md", "Cone 10");
+    await dropText(
+      sample.page,
+      "Kiln log, firings 1 to 14, with the notes of the second shelf.md",
+      "Cone 10",
+    );
     await dropText(sample.page, "运河市集的摊位合同.txt", "摊位费");
     await sample.page.getByRole("button", { name: t("upload:upload.modeMemory") }).click();
   },
-  "timeline-review": at({ view: "memory", review: true }),
   "guide-welcome": guide(0),
   "guide-purpose": guide(1),
   "guide-privacy": guide(2),

@@ -26,9 +26,13 @@ export class ReadingPlace {
     observer.observe(view);
     observer.observe(end);
     // A card grows without any news in the chat: by its records' states, or by a question about a word.
-    const content = new ResizeObserver(() =>
-      this.#endsInCard ? this.#keepUp() : this.#tellIfAway(),
-    );
+    let lastGroupHeight: number | undefined;
+    const content = new ResizeObserver(() => {
+      const height = end.previousElementSibling?.clientHeight;
+      if (this.#endsInCard && height !== lastGroupHeight) this.#keepUp();
+      else this.#tellIfAway();
+      lastGroupHeight = height;
+    });
     content.observe(end.parentElement!);
     return () => {
       observer.disconnect();

@@ -30,7 +30,7 @@ copyFileSync(kept, join(folder, "kestrilon.db"));
 
 function print(name: string, times: number[]): void {
   const median = times.toSorted((a, b) => a - b)[times.length >> 1]!;
-  console.log(`${name.padEnd(24)} ${median.toFixed(0).padStart(6)} ms`);
+  console.log(`${name.padEnd(26)} ${median.toFixed(0).padStart(6)} ms`);
 }
 
 async function timesOf(work: () => Promise<unknown>): Promise<number[]> {
@@ -69,6 +69,7 @@ try {
     for (const format of ["markdown", "json"]) {
       document.querySelector("[data-value=" + format + "]").click();
       const times = [];
+      longestTask = 0;
       for (let run = 0; run < ${RUNS}; run++) {
         await new Promise(requestAnimationFrame);
         const start = performance.now();
@@ -78,9 +79,9 @@ try {
         });
         times.push(performance.now() - start);
       }
-      lines.push(["the file as " + format, times]);
+      lines.push(["the file as " + format, times], ["  longest task over 50 ms", [longestTask]]);
     }
-    return [...lines, ["longest task over 50 ms", [longestTask]]];
+    return lines;
   })())`);
   await page.context().browser()!.close();
   while (!existsSync(asked) || statSync(asked).size < 2 * RUNS) await wait(100);

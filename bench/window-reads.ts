@@ -64,7 +64,9 @@ function addRunsAndWords({ sources, runs, dictionary }: SqliteStoreImpl): void {
 async function ask(path: string, body?: object): Promise<Response> {
   const headers = { authorization: `Bearer ${token}` };
   const init = body && { method: "POST", body: JSON.stringify(body) };
-  return fetch(origin + path, { ...init, headers });
+  const answer = await fetch(origin + path, { ...init, headers });
+  if (!answer.ok) throw new Error(`${path} answered ${answer.status}`);
+  return answer;
 }
 
 async function print(name: string, path: string, body?: object): Promise<void> {

@@ -1,4 +1,5 @@
 import type { ReviewQuery } from "#dictionary";
+import type { SourceQuery } from "#store";
 import type { Questions } from "#threads";
 import { deletionImpact } from "./deletion-impact.ts";
 import { dictionaryQuestions } from "./dictionary-cards.ts";
@@ -9,7 +10,8 @@ import { dictionaryQuestions } from "./dictionary-cards.ts";
  */
 export const questions = {
   deletionImpact,
-  matching: (store, text: string) => [...store.sources.matchSourceIds(text)],
+  matching: ({ sources }, { text, page }: { text: string; page: SourceQuery }) =>
+    sources.page({ ...page, sourceIds: [...sources.matchSourceIds(text)] }),
   openWords: (store, query: ReviewQuery) => dictionaryQuestions(store, query),
   openWordsByRecord: (store) => store.dictionary.countPendingBySources(),
 } satisfies Questions;

@@ -30,14 +30,15 @@ mount(recordsApp, sourceRoutes.list, async ({ store, query }) => {
   const wanted = tag ? store.tags.find(tag) : null;
   if (tag && !wanted) return { items: [], nextCursor: null, total: 0 };
   const text = q?.trim();
-  const sourceIds = text ? await recordsThread.ask(store, "matching", text) : undefined;
-  const filter = { mediaType, kind, sourceIds, ...(wanted && { tagIds: [wanted.tagId] }) };
-  const sources = store.sources.list({ ...filter, before, limit });
+  const page = { mediaType, kind, before, limit, ...(wanted && { tagIds: [wanted.tagId] }) };
+  const { sources, total } = text
+    ? await recordsThread.ask(store, "matching", { text, page })
+    : store.sources.page(page);
   const last = sources.length === limit && sources.at(-1);
   return {
     items: sourceListItems(store, sources),
     nextCursor: last ? encodeSourceCursor(last.capturedAt, last.sourceId) : null,
-    total: store.sources.count(filter),
+    total,
   };
 });
 

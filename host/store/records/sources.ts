@@ -69,6 +69,11 @@ export class SqliteSourceStore {
     return this.#count(`WHERE ${sql}`, ...parameters);
   }
 
+  /** A page of the list, and how many sources all its pages have. */
+  page(query: SourceQuery): { sources: SourceRecord[]; total: number } {
+    return { sources: this.list(query), total: this.count({ ...query, before: undefined }) };
+  }
+
   /** The condition that `list` and `count` share. */
   #filter(query: SourceQuery): { sql: string; parameters: SqlInput[] } {
     const { mediaType, kind, before, tagIds = [] } = query;

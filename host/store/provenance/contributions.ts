@@ -279,7 +279,8 @@ export class SqliteContributionStore {
   nodeIdsOfSource(sourceId: string): string[] {
     return this.#db
       .prepare<{ node_id: string }>(
-        `SELECT memory_id AS node_id FROM memory_contributions
+        // A library without statistics yet would read all contributions, to get them in the grouping's order.
+        `SELECT memory_id AS node_id FROM memory_contributions INDEXED BY memory_contributions_support_idx
          WHERE source_id = ? AND memory_kind = 'node' AND status IN ('active', 'provisional')
          GROUP BY memory_id ORDER BY MIN(rowid)`,
       )
@@ -291,7 +292,7 @@ export class SqliteContributionStore {
   graphLinkEdgeIds(): Set<string> {
     const rows = this.#db
       .prepare<{ memory_id: string }>(
-        `SELECT DISTINCT memory_id FROM memory_contributions
+        `SELECT DISTINCT memory_id FROM memory_contributions INDEXED BY memory_contributions_system_idx
          WHERE origin = 'system' AND memory_kind = 'edge' AND status IN ('active', 'provisional')
            AND json_extract(assertion_json, '$.attributes.graphLink.phase') = 'link'`,
       )

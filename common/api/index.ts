@@ -185,6 +185,7 @@ export {
   DeletionImpact,
   DeletionMode,
   PreviewSheet,
+  ACTIVITY_RECORDS,
   SourceActivity,
   SourceKind,
   SourcePreview,

@@ -15,6 +15,9 @@ export const SourceStatusResponse = z.object({
 });
 export type SourceStatusResponse = z.infer<typeof SourceStatusResponse>;
 
+/** The activity counts this many of the newest records: older ones were read long ago, or nobody waits for them. */
+export const ACTIVITY_RECORDS = 500;
+
 export const SourceActivity = z.object({
   /** Queued records count as running, cancelled ones as failed. */
   counts: z.object({

@@ -1,10 +1,7 @@
-import type { ExtractStatus, SourceActivity } from "#api";
+import { ACTIVITY_RECORDS, type ExtractStatus, type SourceActivity } from "#api";
 import type { SqliteStoreImpl } from "#store";
 import { sourceListItems } from "./record-items.ts";
 import { extractStatusOf } from "./record-status.ts";
-
-/** Older records were read long ago, or nobody waits for them any more. */
-const NEWEST = 500;
 
 const COUNTED_AS: Record<ExtractStatus, keyof SourceActivity["counts"]> = {
   queued: "running",
@@ -18,7 +15,7 @@ const COUNTED_AS: Record<ExtractStatus, keyof SourceActivity["counts"]> = {
 
 /** What is being read, and what was not read to its end. */
 export function recordActivity(store: SqliteStoreImpl, limit: number): SourceActivity {
-  const sources = store.sources.list({ limit: NEWEST });
+  const sources = store.sources.list({ limit: ACTIVITY_RECORDS });
   const runs = store.runs.latestRuns(sources.map(({ sourceId }) => sourceId));
   const counts = { running: 0, waiting: 0, failed: 0, interrupted: 0, done: 0 };
   const pending = sources.filter((source) => {

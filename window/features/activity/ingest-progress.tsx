@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import type { ExtractStatus, SourceListItem } from "#api";
+import { ACTIVITY_RECORDS, type ExtractStatus, type SourceListItem } from "#api";
 import { processingErrorSummary, technicalErrorDetails } from "#window/lib";
 import { useRetryAll, useSourceActivity } from "#window/records";
 import { Button, FileTypeIcon } from "#window/ui";
@@ -85,7 +85,11 @@ export function IngestProgress({ onOpenModels, onOpenSource }: IngestProgressPro
           </span>
         ))}
         {!chips.length && (
-          <span className="text-success">{t("activity.allDone", { count: counts.done })}</span>
+          <span className="text-success">
+            {counts.done < ACTIVITY_RECORDS
+              ? t("activity.allDone", { count: counts.done })
+              : t("activity.newestDone", { records: counts.done })}
+          </span>
         )}
         <span className="flex-1" />
         {counts.waiting > 0 && (

@@ -1,6 +1,7 @@
 // SQLite's own tokenizer splits only at spaces and punctuation, so a run of Chinese text would be one
 // long word that nobody ever asks for. Words in letters and digits stay whole here; runs of Chinese
 // characters become overlapping pairs. Texts and queries are cut alike.
+import { compareTexts } from "#text";
 
 const FUNCTION_CHARACTERS = new Set(
   "的了吗呢吧啊哦嘛呀是什么怎样如何我你他她它们这那些和与或就都很也还在有没不要请把对于会能可以及所以因为但如果个中之其上下里外面前后",
@@ -57,17 +58,13 @@ export function tokenizeForIndex(text: string): string {
 
 /** The terms to search for, sorted and without noise; a query of nothing but noise keeps it. */
 export function tokenizeQuery(text: string): string[] {
-  const terms = [...new Set(tokenize(text))].toSorted(byCodeUnits);
+  const terms = [...new Set(tokenize(text))].toSorted(compareTexts);
   const telling = terms.filter((term) => !isNoise(term));
   return (telling.length > 0 ? telling : terms).slice(0, MOST_QUERY_TERMS);
 }
 
 function isNoise(term: string): boolean {
   return NOISE_TERMS.has(term) || (term.length === 2 && PARTICLE.test(term));
-}
-
-function byCodeUnits(a: string, b: string): number {
-  return a < b ? -1 : 1;
 }
 
 /** Finds whatever holds at least one of the terms as a whole token; null when there is no term. */

@@ -41,11 +41,10 @@ export class SqliteMergeStore {
   /** False when the pair has been proposed before: what the user decided is not asked again. */
   propose(candidate: MergeCandidate): boolean {
     const [aId, bId] = ordered(candidate.aId, candidate.bId);
-    if (this.#between(aId, bId)) return false;
-    this.#db
-      .prepare(CANDIDATES.insertSql)
+    const { changes } = this.#db
+      .prepare(`${CANDIDATES.insertSql} ON CONFLICT (a_id, b_id) DO NOTHING`)
       .run(...CANDIDATES.toParameters({ ...candidate, aId, bId }));
-    return true;
+    return changes > 0;
   }
 
   get(candidateId: string): MergeCandidate | null {

@@ -7,7 +7,7 @@ export const LogThread = { idle: 0, asked: 1, folding: 2, stopping: 3, gone: 4 }
 export type LogWorkerData = { path: string; state: Int32Array };
 
 /** The thread is asked when so many pages of the log are not in the library file yet. */
-const FOLDED_FROM_PAGES = 1000;
+const FOLDED_FROM_PAGES = 4000;
 /** A log begins anew only when it is folded in whole. From this size on, commits see to that themselves. */
 const LONGEST_LOG_PAGES = 16_000;
 /** How long the host waits at most for a fold that is under way, when it needs the file for itself. */

@@ -9,8 +9,10 @@ import { watched } from "./watched.ts";
 type Library = Awaited<ReturnType<typeof serveLibrary>>;
 type Way = { remove(sourceIds: string[]): unknown; wipe(): unknown };
 
-/** So many records are deleted one by one; the median counts. */
-const SINGLES = 7;
+/** So many records are deleted one by one in each way; the median counts. */
+const SINGLES = 15;
+/** So often 200 records are deleted and the library is wiped in each way; the quickest time counts. */
+const ROUNDS = 3;
 
 const openStore = () => getStoreProvider().open("local");
 
@@ -37,42 +39,73 @@ function requests({ ask }: Library): Way {
   };
 }
 
-/** Removes one record, 200 records and everything from a copy of the library; returns the three times. */
-async function removeFromCopy(file: string, sourceIds: string[], wayIn: (library: Library) => Way) {
-  await using library = await serveLibrary();
+async function serveCopy(file: string): Promise<Library> {
+  const library = await serveLibrary();
   copyFileSync(file, join(library.folder, "kestrilon.db"));
-  const way = wayIn(library);
-  const { erasure } = openStore();
-  const many = sourceIds.slice(SINGLES, SINGLES + 200);
-  async function timed(work: () => unknown): Promise<number> {
-    erasure.begin();
-    await erasure.settled();
-    const start = performance.now();
-    await work();
-    return performance.now() - start;
-  }
-
-  const preview = () => library.ask(sourceRoutes.previewDeletion, { body: { sourceIds: many } });
-  await preview();
-  await watched(`preview of ${many.length} records`, preview);
-  const singles = [];
-  for (const id of sourceIds.slice(0, SINGLES)) singles.push(await timed(() => way.remove([id])));
-  const one = singles.toSorted((a, b) => a - b)[Math.floor(SINGLES / 2)]!;
-  const all = await timed(() => way.remove(many));
-  erasure.begin();
-  await watched("their words leave the file (holds of at most 50 ms)", () => erasure.settled());
-  return { "delete one record": one, "delete 200": all, wipe: await timed(() => way.wipe()) };
+  return library;
 }
 
-/** Prints the requests that remove records next to their bare operations, each on its own copy of a library. */
-export async function compareRemovalRequests(file: string, sourceIds: string[]): Promise<void> {
-  const alone = await removeFromCopy(file, sourceIds, bare);
-  const asked = await removeFromCopy(file, sourceIds, requests);
-  for (const name of Object.keys(alone) as (keyof typeof alone)[]) {
-    const [ms, bareMs] = [asked[name], alone[name]];
-    const times = (ms / bareMs).toFixed(2);
-    console.log(
-      `${name}: ${ms.toFixed(0)} ms, ${times} times the bare ${bareMs.toFixed(0)} ms (at most 1.3)`,
-    );
+function eraseNow(): Promise<unknown> {
+  openStore().erasure.begin();
+  return openStore().erasure.settled();
+}
+
+/** How long the work takes, once the words of earlier deletions have left the file. */
+async function timed(work: () => unknown): Promise<number> {
+  await eraseNow();
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+const median = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(SINGLES / 2)]!;
+const quickest = (rounds: { deletion: number; wipe: number }[], step: "deletion" | "wipe") =>
+  Math.min(...rounds.map((times) => times[step]));
+
+function print(name: string, ms: number, bareMs: number): void {
+  const times = (ms / bareMs).toFixed(2);
+  console.log(
+    `${name}: ${ms.toFixed(0)} ms, ${times} times the bare ${bareMs.toFixed(0)} ms (at most 1.3)`,
+  );
+}
+
+async function compareSingles(file: string, sourceIds: string[]): Promise<void> {
+  await using library = await serveCopy(file);
+  const alone: number[] = [];
+  const asked: number[] = [];
+  const left = [...sourceIds];
+  for (let single = 0; single < SINGLES; single++) {
+    alone.push(await timed(() => bare().remove(left.splice(0, 1))));
+    asked.push(await timed(() => requests(library).remove(left.splice(0, 1))));
   }
+  print("delete one record", median(asked), median(alone));
+}
+
+/** Removes the records and then everything from a copy of the library; returns both times. */
+async function removeFromCopy(file: string, sourceIds: string[], wayIn: (library: Library) => Way) {
+  await using library = await serveCopy(file);
+  const way = wayIn(library);
+  const preview = () => library.ask(sourceRoutes.previewDeletion, { body: { sourceIds } });
+  await preview();
+  await watched(`preview of ${sourceIds.length} records`, preview);
+  const deletion = await timed(() => way.remove(sourceIds));
+  await watched("their words leave the file (holds of at most 50 ms)", eraseNow);
+  return { deletion, wipe: await timed(() => way.wipe()) };
+}
+
+/**
+ * Prints the requests that remove records next to their bare operations, on copies of a library. The two
+ * ways take turns, so that a busy machine slows both alike.
+ */
+export async function compareRemovalRequests(file: string, sourceIds: string[]): Promise<void> {
+  await compareSingles(file, sourceIds);
+  const many = sourceIds.slice(0, 200);
+  const alone = [];
+  const asked = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    alone.push(await removeFromCopy(file, many, bare));
+    asked.push(await removeFromCopy(file, many, requests));
+  }
+  print(`delete ${many.length}`, quickest(asked, "deletion"), quickest(alone, "deletion"));
+  print("wipe", quickest(asked, "wipe"), quickest(alone, "wipe"));
 }

@@ -19,22 +19,24 @@ export function pieceCandidates(text: QuotedText, piece: string): Span[] {
   if (piece.length < FUZZY_PIECE) return [];
 
   const maxEdit = Math.floor(piece.length * MAX_EDIT_RATIO);
-  return anchorsOf(text, piece, maxEdit)
-    .map((start) => {
-      const from = Math.max(0, start - maxEdit);
-      const to = Math.min(concat.length, start + piece.length + maxEdit);
-      return fitAlign(piece, concat, [from, to], maxEdit);
-    })
+  const places = fourGrams(piece).map((gram) => text.occurrencesOfGram(gram));
+  // One edit spoils four groups at most, so a stretch of text with fewer of them can't hold the piece.
+  const mayHold = ([from, to]: Span) =>
+    places.filter((found) => found.some((place) => place >= from && place < to)).length >=
+    places.length - 4 * maxEdit;
+  if (!mayHold([0, concat.length])) return [];
+  return anchorsOf(places)
+    .map((start): Span => [
+      Math.max(0, start - maxEdit),
+      Math.min(concat.length, start + piece.length + maxEdit),
+    ])
+    .filter(mayHold)
+    .map((window) => fitAlign(piece, concat, window, maxEdit))
     .filter((span) => span !== null);
 }
 
-/** The likeliest starts of a reworded piece: those to which most of its four-unit groups point. */
-function anchorsOf(text: QuotedText, piece: string, maxEdit: number): number[] {
-  const places = fourGrams(piece).map((gram) => text.occurrencesOfGram(gram));
-  // One edit spoils four groups at most, so a text with fewer of them can't hold the piece.
-  const fewestShared = places.length - 4 * maxEdit;
-  if (places.filter((at) => at.length > 0).length < fewestShared) return [];
-
+/** The likeliest starts of a reworded piece: those to which the places of most of its four-unit groups point. */
+function anchorsOf(places: readonly (readonly number[])[]): number[] {
   const votes = new Map<number, number>();
   places.forEach((found, offset) => {
     for (const place of found.slice(0, MAX_GRAM_PLACES)) {

@@ -1,5 +1,5 @@
-// A backup and its verification beside restic, and what becomes of a file with changed bytes:
-// node bench/backup.ts [chunks] [megabytes of originals]
+// A backup and its verification beside restic, and what becomes of a file with changed bytes.
+// Run: npm run bench -- backup [chunks] [megabytes of originals]
 import { execFile, spawnSync } from "node:child_process";
 import { randomBytes, randomInt } from "node:crypto";
 import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";

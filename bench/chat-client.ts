@@ -1,4 +1,5 @@
-// Sends a chat of 50,000 events to a window and opens it there: node bench/chat-client.ts
+// Sends a chat of 50,000 events to a window and opens it there.
+// Run: npm run bench -- chat-client
 import { createAdaptorServer } from "@hono/node-server";
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";

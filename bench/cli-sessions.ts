@@ -1,5 +1,5 @@
 // Scans generated session files, mostly tool output, beside only reading them.
-// Run: node bench/cli-sessions.ts [files] [megabytes together]
+// Run: npm run bench -- cli-sessions [files] [megabytes together]
 import { appendFileSync, createReadStream } from "node:fs";
 import { join } from "node:path";
 import { finished } from "node:stream/promises";

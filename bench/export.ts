@@ -1,5 +1,6 @@
-// How long an export takes from the press to the written file, beside its route alone, and how long
-// the window stands still meanwhile. Run: node bench/export.ts [chunks] [library file, generated when it is missing]
+// How long an export takes from the press to the written file, beside its route alone, and how long the
+// window stands still meanwhile.
+// Run: npm run bench -- export [chunks] [library file, generated when it is missing]
 import { copyFileSync, existsSync, mkdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";

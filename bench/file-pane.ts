@@ -1,4 +1,5 @@
-// How the file pane copes with large files, in the real program: node bench/file-pane.ts [MB of the log]
+// How the file pane copes with large files, in the real program.
+// Run: npm run bench -- file-pane [MB of the log]
 import { appendFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { routes } from "#api";

@@ -1,5 +1,5 @@
-// How long large files take, how much memory, and how long they keep the event loop from anything
-// else: node bench/file-readers.ts
+// How long large files take, how much memory, and how long they keep the event loop from anything else.
+// Run: npm run bench -- file-readers
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

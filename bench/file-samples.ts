@@ -1,4 +1,5 @@
-// Prints the text that a small file of each kind becomes: node bench/file-samples.ts
+// Prints the text that a small file of each kind becomes.
+// Run: npm run bench -- file-samples
 import { parseUpload } from "#records";
 import { sampleDocx, samplePdf, sampleXlsx, sampleZip } from "#test/samples/files";
 

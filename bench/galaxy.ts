@@ -1,5 +1,6 @@
 // How long a large galaxy takes to lay out and to draw, beside a bare canvas with as many glows and
-// discs, and whether it rests when nobody sees it. Run: node bench/galaxy.ts [nodes] [seconds]
+// discs, and whether it rests when nobody sees it.
+// Run: npm run bench -- galaxy [nodes] [seconds]
 import { setTimeout as wait } from "node:timers/promises";
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";

@@ -1,16 +1,18 @@
-// What the graph, the review queue and the timeline cost in a library with very many chunks:
-// node bench/graph.ts [chunks] [data folder, filled when it is empty]
+// What the graph, the review queue and the timeline cost in a library with very many chunks.
+// Run: npm run bench -- graph [chunks] [data folder, filled when it is empty]
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout } from "node:timers/promises";
 import { withMemoryTx } from "#memory";
 import { startLocalServer } from "#server";
 import { getStoreProvider, newId, nowIso } from "#store";
 import { remember } from "#test/samples/memory";
 import { holdHierarchyWork, materializeSemanticTopic, readSemanticMembers } from "#topics";
 import { addRecord, findLibrary, generateLibrary } from "./generate-library.ts";
-import { watched } from "./watched.ts";
+import { collectGarbage, watched } from "./watched.ts";
+
+const MOST_TOPICS = 500;
+const TOPIC_SIZE = 20;
 
 const given = process.argv[3];
 const dataDir = given ?? mkdtempSync(join(tmpdir(), "bench-graph-"));
@@ -18,7 +20,7 @@ const server = await startLocalServer({ dataDir });
 const store = getStoreProvider().open("local");
 holdHierarchyWork(store);
 if (store.sources.count() === 0) generateLibrary(store, Number(process.argv[2] ?? 100_000));
-if (store.structure.listClusterStates().length === 0) addTopics(500);
+if (store.structure.listClusterStates().length === 0) addTopics();
 const library = findLibrary(store);
 const [topic] = store.structure.listClusterStates();
 const entityId = remember(store, { name: "陈默", assetClass: "entity", kind: "person" }).memoryId;
@@ -27,14 +29,14 @@ const claims = Array.from({ length: 50 }, () =>
   remember(store, { ...view, assertedBy: "unknown", aboutEntityIds: [entityId] }),
 );
 
-function addTopics(count: number): void {
+function addTopics(): void {
   const members = readSemanticMembers(store).filter(({ ref }) => ref.kind === "node");
-  const size = Math.min(20, Math.floor(members.length / count));
+  const count = Math.min(MOST_TOPICS, Math.floor(members.length / TOPIC_SIZE));
   const found = { cosineSimilarity: 0.9, embeddingModelRevision: "bench", tier: 2 } as const;
   store.transaction(() => {
     for (let n = 0; n < count; n++) {
       const names = { nodeId: newId("node"), name: `Topic ${n}`, description: "" };
-      const own = members.slice(n * size, (n + 1) * size);
+      const own = members.slice(n * TOPIC_SIZE, (n + 1) * TOPIC_SIZE);
       const times = { now: nowIso(), stableSince: nowIso() };
       materializeSemanticTopic(store, { ...found, ...names, ...times, members: own });
     }
@@ -54,8 +56,7 @@ async function ask(name: string, path: string, body?: object): Promise<void> {
 async function bare(name: string, read: () => unknown): Promise<void> {
   read();
   await watched(`yardstick, ${name}`, async () => read());
-  // What the yardstick left behind is collected before anything is measured.
-  await setTimeout(500);
+  collectGarbage();
 }
 
 await bare("readGraph", () => store.graph.readGraph());

@@ -1,4 +1,5 @@
 // What the page for importing sessions costs when a user has many of them.
+// Run: npm run bench -- import-page
 import { claudeLine, stamp, writeLines } from "#test/samples/cli-sessions";
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";

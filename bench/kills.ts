@@ -1,5 +1,5 @@
 // Takes a thousand records in while the program is killed again and again, and counts what was lost.
-//     node bench/kills.ts [kills] [files in each batch]
+// Run: npm run bench -- kills [kills] [files in each batch]
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

@@ -1,5 +1,5 @@
-// How long it takes to choose the names that a model is told, for records of a few sizes:
-// node bench/known-names.ts [chunks] [library file, generated when it is missing]
+// How long it takes to choose the names that a model is told, for records of a few sizes.
+// Run: npm run bench -- known-names [chunks] [library file, generated when it is missing]
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -21,7 +21,7 @@ const store = createSqliteStore("local", path, openDb(path));
 function chunksOf(characters: number, seed: number) {
   const words = new Words(new SeededRandom(seed));
   return Array.from({ length: characters / 1000 }, () => ({
-    content: Buffer.from(words.text(500)).toString(),
+    content: Buffer.from(words.text(500).slice(0, 1000)).toString(),
   }));
 }
 

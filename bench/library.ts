@@ -1,5 +1,5 @@
-// How fast the store works on a library with very many chunks:
-// node bench/library.ts [chunks] [library file, generated when it is missing]
+// How fast the store works on a library with very many chunks.
+// Run: npm run bench -- library [chunks] [library file, generated when it is missing]
 import { existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

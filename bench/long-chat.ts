@@ -1,5 +1,6 @@
-// How smoothly a long chat takes a growing answer, and older turns while the user scrolls up, in a
-// real browser. Run: node bench/long-chat.ts [items] [pieces of text a second]
+// How smoothly a long chat takes a growing answer, and older turns while the user scrolls up, in a real
+// browser.
+// Run: npm run bench -- long-chat [items] [pieces of text a second]
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

@@ -1,4 +1,5 @@
-// How long readers and the user's own operations take in a large library: node bench/managing.ts [chunks]
+// How long readers and the user's own operations take in a large library.
+// Run: npm run bench -- managing [chunks]
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

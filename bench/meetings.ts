@@ -1,4 +1,5 @@
 // What meetings from Plovik cost the host: listing many, and importing a long one.
+// Run: npm run bench -- meetings [meetings]
 import { plovikMeetingRoutes } from "#api";
 import { importPlovikDelivery } from "#intake";
 import { getStoreProvider } from "#store";

@@ -1,4 +1,5 @@
-// `npm run bench -- notifications [records]`: what notices of many records add to the event loop.
+// What notices of many records add to the event loop.
+// Run: npm run bench -- notifications [records]
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

@@ -1,5 +1,6 @@
 // What the kite of an empty chat costs in sight, under the settings and in a hidden window, beside a
-// still page. Run: node bench/pictures.ts [seconds]
+// still page.
+// Run: npm run bench -- pictures [seconds]
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";
 import { buildPage } from "../scripts/page.mjs";

@@ -1,5 +1,5 @@
-// How long one record's memories take to be written into a library with very many others:
-// node bench/publishing.ts [chunks] [library file, generated when it is missing]
+// How long one record's memories take to be written into a library with very many others.
+// Run: npm run bench -- publishing [chunks] [library file, generated when it is missing]
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

@@ -1,4 +1,5 @@
-// Finds the quotes of one extraction window: node bench/quotes.ts
+// Finds the quotes of one extraction window.
+// Run: npm run bench -- quotes
 import { quoteLocator } from "#memory";
 import { SeededRandom } from "./random.ts";
 import { Words } from "./words.ts";

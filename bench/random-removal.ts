@@ -1,5 +1,6 @@
-// Takes libraries through random readings, corrections, merges, redactions and deletions, and tells which
-// removed words are still in their files. Run: node bench/random-removal.ts [first seed] [actions] [seeds]
+// Takes libraries through random readings, corrections, merges, redactions and deletions, and tells
+// which removed words are still in their files.
+// Run: npm run bench -- random-removal [first seed] [actions] [seeds]
 import { removeAtRandom } from "../test/random-removal.ts";
 
 console.info = () => {}; // Every reading logs its steps.

@@ -1,4 +1,5 @@
-// How long it takes to read one node with very many claims: node bench/read-node.ts [claims]
+// How long it takes to read one node with very many claims.
+// Run: npm run bench -- read-node [claims]
 import { buildNodeHit, hitContext } from "#access";
 import {
   sampleChunk,

@@ -1,5 +1,6 @@
 // How fast questions are answered from a library with very many chunks, beside the bare full-text query
-// on the same file: node bench/recall.ts [chunks] [library file, generated when it is missing]
+// on the same file.
+// Run: npm run bench -- recall [chunks] [library file, generated when it is missing]
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

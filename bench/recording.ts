@@ -1,5 +1,6 @@
-// `npm run bench -- recording [megabytes] [seconds]`: what a long recording costs the host on its way to
-// the backend. With seconds, the line is so slow that the upload takes about that long.
+// What a long recording costs the host on its way to the backend. With seconds, the line is so slow
+// that the upload takes about that long.
+// Run: npm run bench -- recording [megabytes] [seconds]
 import { mkdtempSync, openAsBlob, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

@@ -1,4 +1,5 @@
-// The relations map in a real browser: node bench/relations.ts [entities]
+// The relations map in a real browser.
+// Run: npm run bench -- relations [entities]
 import { setTimeout as wait } from "node:timers/promises";
 import { EntityKind } from "#vocabulary";
 import { sampleProgram } from "#test/sample/program";

@@ -1,5 +1,6 @@
 // How search by meaning does in a large library, while a model as heavy as the real one is reading new
-// records: node bench/semantic.ts [passages] [library file, generated when it is missing]
+// records.
+// Run: npm run bench -- semantic [passages] [library file, generated when it is missing]
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";

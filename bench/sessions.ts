@@ -1,4 +1,6 @@
-// Times the session list and search on 300 sessions with 200,000 events, and the opening of one with 50,000.
+// Times the session list and search on 300 sessions with 200,000 events, and the opening of one with
+// 50,000.
+// Run: npm run bench -- sessions
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

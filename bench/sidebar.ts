@@ -1,5 +1,6 @@
-// The sidebar with very many chats and records, and a switch between two large libraries, in the real program:
-// node bench/sidebar.ts [chunks of each library]
+// The sidebar with very many chats and records, and a switch between two large libraries, in the real
+// program.
+// Run: npm run bench -- sidebar [chunks of each library]
 import { cpSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { ProfileList } from "#api";

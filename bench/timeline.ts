@@ -1,4 +1,5 @@
-// The timeline in a real browser, on memories of twenty years: node bench/timeline.ts [memories]
+// The timeline in a real browser, on memories of twenty years.
+// Run: npm run bench -- timeline [memories]
 import { setTimeout as wait } from "node:timers/promises";
 import { routes } from "#api";
 import { sampleProgram } from "#test/sample/program";

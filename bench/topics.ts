@@ -1,5 +1,6 @@
-// How fast topics are kept, beside a bare reading of their members. It leaves vectors and topics in the file:
-// node bench/topics.ts [chunks] [library file, generated when it is missing]
+// How fast topics are kept, beside a bare reading of their members. It leaves vectors and topics in the
+// file.
+// Run: npm run bench -- topics [chunks] [library file, generated when it is missing]
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -15,7 +16,7 @@ import {
 } from "#topics";
 import { generateLibrary } from "./generate-library.ts";
 import { SeededRandom } from "./random.ts";
-import { watched } from "./watched.ts";
+import { collectGarbage, watched } from "./watched.ts";
 
 /** How many members a subject has, on average. */
 const SUBJECT_SIZE = 27;
@@ -32,6 +33,7 @@ const direction = () =>
 
 const readAll = () => Promise.resolve(readSemanticMembers(store).length);
 const count = await watched("bare readSemanticMembers, in the host", readAll);
+collectGarbage();
 const subjects = Array.from({ length: Math.ceil(count / SUBJECT_SIZE) }, direction);
 console.log(`${count} members in ${subjects.length} subjects`);
 

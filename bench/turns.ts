@@ -1,4 +1,5 @@
-// Prepares turns of the own agent in a chat of 50,000 events: node bench/turns.ts
+// Prepares turns of the own agent in a chat of 50,000 events.
+// Run: npm run bench -- turns
 import { KestrilonProvider } from "#agents/own";
 import { runtimeOn } from "#test/models";
 import { openSessions } from "#test/session-harness";

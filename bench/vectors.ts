@@ -1,5 +1,5 @@
-// How long a question takes to be compared with all vectors, beside a plain loop over a Float32Array:
-// node bench/vectors.ts [vectors]
+// How long a question takes to be compared with all vectors, beside a plain loop over a Float32Array.
+// Run: npm run bench -- vectors [vectors]
 import { EMBEDDING_DIMENSIONS as WIDTH, VectorTable } from "#recall";
 import { meanings } from "./meanings.ts";
 

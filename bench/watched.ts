@@ -1,4 +1,6 @@
 import { setImmediate } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 
 /** Does some work, and tells how long it took and for how long nothing else could happen meanwhile. */
 export async function watched<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
@@ -43,6 +45,12 @@ export async function holdsDuring(work: () => Promise<unknown>) {
     longest,
     tooLong,
   };
+}
+
+/** Frees what a yardstick left behind, so that collecting it doesn't count against what is measured next. */
+export function collectGarbage(): void {
+  setFlagsFromString("--expose-gc");
+  runInNewContext("gc()");
 }
 
 function now(): { clock: number; own: number } {

@@ -1,5 +1,5 @@
-// What the window's lists and the export cost in a library with very many chunks:
-// node bench/window-reads.ts [chunks] [data folder, filled when it is empty]
+// What the window's lists and the export cost in a library with very many chunks.
+// Run: npm run bench -- window-reads [chunks] [data folder, filled when it is empty]
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

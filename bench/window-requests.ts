@@ -1,5 +1,6 @@
 // How many requests the window makes while one job reads all the records of its list and of a card, and
-// at rest; and how soon it lists a record that arrived elsewhere. Run: node bench/window-requests.ts [records]
+// at rest; and how soon it lists a record that arrived elsewhere.
+// Run: npm run bench -- window-requests [records]
 import { setTimeout as wait } from "node:timers/promises";
 import { routes } from "#api";
 import { readingModel } from "#test/reading-model";

@@ -21,6 +21,7 @@ import type {
   NodeRecord,
 } from "./graph-records.ts";
 import { deriveRelationId, newId, nowIso } from "../ids.ts";
+import { DistinctNames, type DistinctName } from "./distinct-names.ts";
 import { EntityNames } from "./names.ts";
 import { KNOWN_ENTITY, OF_EVENTS } from "../schema/schema-memories.ts";
 import { HAS_PREFIX } from "../settings.ts";
@@ -66,6 +67,7 @@ export class SqliteGraphStore {
   /** Entities by their names. */
   readonly names: EntityNames;
   readonly #db: SqlDatabase;
+  readonly #distinctNames: DistinctNames;
   readonly #fullText: FullTextIndex;
   readonly #getNode: SqlStatement;
   readonly #nameOf: SqlStatement<{ name: string }>;
@@ -74,6 +76,7 @@ export class SqliteGraphStore {
 
   constructor(db: SqlDatabase) {
     this.#db = db;
+    this.#distinctNames = new DistinctNames(db);
     this.names = new EntityNames(db);
     this.#fullText = new FullTextIndex(db, "node");
     this.#getNode = db.prepare("SELECT * FROM graph_nodes WHERE node_id = ?");
@@ -370,25 +373,9 @@ export class SqliteGraphStore {
       .map(toKnownName);
   }
 
-  /** Only the first of each name. A person is a new entity in every record, so it steps from name to name. */
-  listFirstOfEachName(limit: number, after = ""): Pick<KnownName, "name" | "aliases">[] {
-    const entities = `graph_nodes INDEXED BY graph_nodes_names_idx WHERE ${KNOWN_ENTITY}`;
-    return this.#db
-      .prepare(
-        `WITH RECURSIVE steps (step) AS (
-           SELECT min(name) FROM ${entities} AND name > @after
-           UNION ALL
-           SELECT (SELECT min(name) FROM ${entities} AND name > step) FROM steps
-           WHERE step IS NOT NULL LIMIT @limit
-         )
-         SELECT step, (SELECT aliases FROM ${entities} AND name = step ORDER BY node_id LIMIT 1)
-         FROM steps WHERE step IS NOT NULL`,
-      )
-      .values({ after, limit })
-      .map(([name, aliases]) => ({
-        name: name as string,
-        aliases: parseJson<string[]>(aliases, []),
-      }));
+  /** Only the first entity of each name, from the name after `after` on. */
+  listFirstOfEachName(limit: number, after = ""): DistinctName[] {
+    return this.#distinctNames.list(limit, after);
   }
 
   /** The nodes that this one is known to be another name of. */

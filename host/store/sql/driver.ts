@@ -27,9 +27,12 @@ export interface SqlStatement<Row = SqlRow> {
 
 export interface SqlDatabase {
   readonly log: WriteLog;
+  readonly inTransaction: boolean;
   /** A statement is compiled only when its text is new to the connection. */
   prepare<Row = SqlRow>(sql: string): SqlStatement<Row>;
   exec(sql: string): void;
+  /** Lets the statements and temporary triggers of this connection call `work`, as an SQL function. */
+  defineProcedure(name: string, work: (value: unknown) => void): void;
   /** Runs `work` in a transaction. A nested call joins the outer one, which alone commits or rolls back. */
   transaction<T>(work: () => Synchronous<T>): T;
   /** Runs `work` once the outermost transaction has committed, never if it rolls back; now, outside of one. */
@@ -66,6 +69,17 @@ class Connection implements SqlDatabase {
     if (sql.startsWith("PRAGMA")) return new Statement<Row>(this.#database, sql);
     if (this.#prepared.size >= MOST_KEPT) this.#prepared.clear();
     return this.#prepared.getOrInsertComputed(sql, () => new Statement(this.#database, sql));
+  }
+
+  get inTransaction(): boolean {
+    return this.#database.isTransaction;
+  }
+
+  defineProcedure(name: string, work: (value: unknown) => void): void {
+    this.#database.function(name, (value) => {
+      work(value);
+      return null;
+    });
   }
 
   exec(sql: string): void {

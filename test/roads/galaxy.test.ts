@@ -252,6 +252,7 @@ test("organising asks first, goes on while the user is in a chat, and says what 
     .getByText("Organized 12 nodes into 1 topic; no new links found.")
     .first()
     .waitFor();
+  await page.getByText("Graph organization result").waitFor({ state: "detached" });
 
   const { nodes } = (await user.ask(routes.graph.overview)).body;
   await open(nodes.find(({ name }) => name === "Firing")!.nodeId);

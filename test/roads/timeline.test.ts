@@ -18,7 +18,7 @@ function timelineOf(page: Page) {
       "new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))",
     );
     const { x, y, width, height } = (await canvas.boundingBox())!;
-    const pad = Math.min(250, 0.3 * width);
+    const pad = Math.min(250, 0.225 * width);
     return [x + pad + fraction * (width - 2 * pad), y + 0.4 * height];
   }
   async function pointOf(key: string): Promise<[number, number]> {

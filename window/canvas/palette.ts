@@ -25,7 +25,7 @@ export const PALETTES: Record<Theme, CanvasPalette> = {
   dark: {
     ...SHARED,
     text: "#F6F8FF",
-    mute: "rgba(185,199,255,0.58)",
+    mute: "rgba(185,199,255,0.8)",
     stoneS: "rgba(185,199,255,0.28)",
     info: "#44C8FF",
     dimc: ["#44C8FF", "#79D7A6", "#5867D9", "#E0B25C"],

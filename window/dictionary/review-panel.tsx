@@ -45,7 +45,7 @@ export function GraphReviewPanel(props: ReviewPanelProps) {
   }
 
   const content = (
-    <div className="space-y-3 text-[12px] text-hint">
+    <div className="space-y-3 text-[12px] text-pretty text-hint">
       <h2 className="pr-6 text-[15px] leading-5.5 font-semibold text-ink">{t("reviewTitle")}</h2>
       <p className="leading-5">{t("reviewHint")}</p>
       {reviewSourceId && (

@@ -31,7 +31,10 @@ export function FloatingCard(props: FloatingCardProps) {
       )}
       {...section}
     >
-      <div className="min-h-0 space-y-3 overflow-y-auto overscroll-contain p-4.5">{children}</div>
+      {/* The margin keeps the scroll bar out of the round corners. */}
+      <div className="my-2 min-h-0 space-y-3 overflow-y-auto overscroll-contain px-4.5 py-2.5">
+        {children}
+      </div>
       {onClose && (
         <DismissIconButton
           label={t("close")}

@@ -17,6 +17,8 @@ interface RelationOverview {
 
 interface EntityCardProps extends EntityLinks {
   entityId: string;
+  /** The title while the profile is on its way, or can't be read. */
+  knownName: string;
   onClose: () => void;
   /** With it the card fills the map's side column; without it the card floats over the graph. */
   relationOverview?: RelationOverview;
@@ -27,13 +29,14 @@ const takeFocus = (button: HTMLButtonElement | null) => button?.focus({ preventS
 /** A person, organisation, project or concept, with all that the memory holds about it. */
 export function EntityProfileCard({
   entityId,
+  knownName,
   onClose,
   relationOverview,
   ...links
 }: EntityCardProps) {
   const { t } = useTranslation("graph", { keyPrefix: "graph.growth" });
   const { data: profile, isError, refetch } = useEntityProfile(entityId);
-  const { name = "…", kind = "", description } = profile?.entity ?? {};
+  const { name = knownName, kind = "", description } = profile?.entity ?? {};
   const title = <h2 className="text-[16px] leading-6 font-semibold wrap-anywhere">{name}</h2>;
   const failure = isError && <CardLink onClick={() => void refetch()}>{t("error")}</CardLink>;
   const prose = "leading-5 whitespace-pre-wrap text-paper wrap-anywhere";
@@ -58,35 +61,37 @@ export function EntityProfileCard({
   return (
     <section
       aria-label={name}
-      className="h-full space-y-3.5 overflow-y-auto overscroll-contain rounded-[14px] border border-stone-strong bg-raised p-4 text-[12px]"
+      className="h-full rounded-[14px] border border-stone-strong bg-raised py-2 text-[12px]"
     >
-      <header className={classes("space-y-1.5", colorClass)}>
-        <div className="flex items-center justify-between">
-          <span className="rounded-full border border-current px-2 py-0.5 text-[10px]">
-            {badge}
-          </span>
-          <DismissIconButton
-            ref={takeFocus}
-            label={t("close")}
-            className="-mr-1.5"
-            onClick={() => onClose()}
-          />
-        </div>
-        {title}
-      </header>
-      {summary}
-      {failure}
-      {description && (
-        <p className={classes("border-t border-stone pt-3.5", prose)}>{description}</p>
-      )}
-      {profile && (
-        <>
-          {related}
-          <Disclosure title={archiveLabel}>
-            <EntityArchive profile={profile} links={links} withRelations={false} />
-          </Disclosure>
-        </>
-      )}
+      <div className="h-full space-y-3.5 overflow-y-auto overscroll-contain px-4 py-2">
+        <header className={classes("space-y-1.5", colorClass)}>
+          <div className="flex items-center justify-between">
+            <span className="rounded-full border border-current px-2 py-0.5 text-[10px]">
+              {badge}
+            </span>
+            <DismissIconButton
+              ref={takeFocus}
+              label={t("close")}
+              className="-mr-1.5"
+              onClick={() => onClose()}
+            />
+          </div>
+          {title}
+        </header>
+        {summary}
+        {failure}
+        {description && (
+          <p className={classes("border-t border-stone pt-3.5", prose)}>{description}</p>
+        )}
+        {profile && (
+          <>
+            {related}
+            <Disclosure title={archiveLabel}>
+              <EntityArchive profile={profile} links={links} withRelations={false} />
+            </Disclosure>
+          </>
+        )}
+      </div>
     </section>
   );
 }

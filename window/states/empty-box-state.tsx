@@ -27,7 +27,7 @@ function EmptyBox({ variant = "graph", onUpload, active }: EmptyBoxProps) {
     <div className="flex flex-col items-center text-center">
       <StatePicture scene="empty-box" box={{ width: 300, height: 200 }} active={active} />
       <h2 className="mt-1 text-[17px] font-semibold">{t(texts.title)}</h2>
-      <p className="mt-2 max-w-90 text-[13px] leading-[1.7] text-balance text-hint">
+      <p className="mt-2 max-w-105 text-[13px] leading-[1.7] text-balance text-hint">
         {t(texts.description)}
       </p>
       {onUpload && (

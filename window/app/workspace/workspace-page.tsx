@@ -4,7 +4,7 @@ import { preloadChatPage } from "#window/features/conversation";
 import { preloadGraphStage } from "#window/features/graph";
 import { preloadRelationsStage } from "#window/features/relations";
 import { preloadMemoryStage } from "#window/features/timeline";
-import { useStore } from "#window/lib";
+import { serverOutOfReach, useStore } from "#window/lib";
 import { classes, InSight, SecureStorageAlert, Toaster } from "#window/ui";
 import { overlayOf } from "./address-operations.ts";
 import { useAddress } from "./address.ts";
@@ -26,9 +26,10 @@ function Stage() {
   const overlay = useAddress(overlayOf);
   const isUnderSettings = useStore(settingsView) !== null;
   const isUnderGuide = useShowOnboarding();
+  const isUnderOfflineCover = useStore(serverOutOfReach);
   return (
     <>
-      <div className="absolute inset-0 isolate" inert={overlay !== null}>
+      <div className="absolute inset-0 isolate" inert={overlay !== null || isUnderOfflineCover}>
         <Suspense>
           <InSight when={!overlay}>
             <Shown active={!overlay && !isUnderSettings && !isUnderGuide} />
@@ -36,7 +37,7 @@ function Stage() {
         </Suspense>
       </div>
       {overlay && (
-        <div className="absolute inset-0 bg-background/88">
+        <div className="absolute inset-0 bg-background/88" inert={isUnderOfflineCover}>
           <div className="absolute inset-0 top-13.5">
             <Suspense>{OVERLAYS[overlay]}</Suspense>
           </div>

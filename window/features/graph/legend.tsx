@@ -13,7 +13,7 @@ export function GraphLegend({ ref }: { ref: Ref<HTMLDivElement> }) {
       ref={ref}
       role="group"
       aria-label={GROUPS.map((group) => t(`legendGroups.${group}`)).join(" · ")}
-      className="pointer-events-none absolute bottom-28 left-9 -m-3 max-w-51 space-y-3 rounded-[14px] bg-background/85 p-3 text-[11px] @max-[800px]:bottom-[calc(var(--composer-h,118px)+42px)] @max-[460px]:hidden"
+      className="pointer-events-none absolute bottom-28 left-9 -m-3 max-w-51 space-y-3 rounded-[14px] bg-background p-3 text-[11px] shadow-[0_0_8px_4px_var(--background)] @max-[800px]:bottom-[calc(var(--composer-h,118px)+42px)] @max-[460px]:hidden"
     >
       {GROUPS.map((kind) => {
         const size = kind === "cognition" ? 8 : 7;

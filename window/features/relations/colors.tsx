@@ -12,7 +12,7 @@ export const STAGE_COLORS: Record<Theme, CSSProperties & Record<`--${string}`, s
     "--concept": "#e0b25c",
     "--ring": "rgb(108 150 255)",
     "--relation": "#9aa3b0",
-    "--dimmed": "#5a6272",
+    "--dimmed": "#7a8498",
     "--glow": "rgb(15 135 203 / 10%)",
   },
   light: {
@@ -22,7 +22,7 @@ export const STAGE_COLORS: Record<Theme, CSSProperties & Record<`--${string}`, s
     "--concept": "#a97820",
     "--ring": "rgb(11 88 191)",
     "--relation": "#5f6b7a",
-    "--dimmed": "#b8bfc9",
+    "--dimmed": "#8793a5",
     "--glow": "rgb(30 72 135 / 8%)",
   },
 };

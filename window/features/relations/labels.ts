@@ -7,9 +7,11 @@ const LABEL_BUDGET = 18;
 const MAX_WIDTH = 132;
 /** The distance from a circle's lower edge to its label's baseline, in pixels. */
 const LABEL_DROP = 13;
+/** The width of the glow around the selected circle, in pixels. */
+const GLOW = 6;
 /** The directions in which the rings' labels may stand, in radians: best towards the upper left. */
 const RING_LABEL_ANGLES = [-2.2, -2, -1.8, -1.57, -1.35, -1.15, -0.95, -2.4, -0.75];
-export const RING_LABEL_WIDTH = 62;
+export const RING_LABEL_WIDTH = 76;
 
 /** A label's centre, baseline and width. */
 export interface LabelBox {
@@ -34,9 +36,14 @@ const PLACES: ((r: number) => Omit<Label, "text">)[] = [
   (r) => ({ dx: 0, dy: -r - 6, anchor: "middle" }),
 ];
 
-/** In pixels. Chinese characters are as wide as the type is high, Latin letters about two thirds of that. */
+/** In pixels. Chinese characters are as wide as the type is high, most Latin letters two thirds of that. */
+function characterWidth(character: string): number {
+  if (character >= "\u2e80") return 11;
+  return " .,'fijlt".includes(character) ? 4 : 7;
+}
+
 const widthOf = (text: string) =>
-  Array.from(text).reduce((sum, one) => sum + (one < "\u2e80" ? 7 : 11), 0);
+  Array.from(text).reduce((sum, character) => sum + characterWidth(character), 0);
 
 function shortName(name: string): string {
   if (widthOf(name) <= MAX_WIDTH) return name;
@@ -64,12 +71,13 @@ export function ringLabelBox(radius: number, angle: number, { self, scale }: Pro
   return { x, y, w: RING_LABEL_WIDTH };
 }
 
+export const meetsAnyCircle = (box: LabelBox, { drawn }: Projection) =>
+  drawn.some((circle) => meetsCircle(box, circle));
+
 /** The direction in which a ring's label meets no circle; the preferred one when there is none. */
 export function ringLabelAngle(radius: number, projection: Projection): number {
   const isFree = (angle: number) =>
-    !projection.drawn.some((circle) =>
-      meetsCircle(ringLabelBox(radius, angle, projection), circle),
-    );
+    !meetsAnyCircle(ringLabelBox(radius, angle, projection), projection);
   return RING_LABEL_ANGLES.find(isFree) ?? RING_LABEL_ANGLES[0]!;
 }
 
@@ -95,7 +103,8 @@ export function relationLabels(
   const labels = new Map<string, Label>();
   for (const point of points.toSorted((a, b) => rank(b) - rank(a) || b.count - a.count)) {
     const text = shortName(point.name);
-    const choices = PLACES.map((place) => ({ text, ...place(point.r) }));
+    const radius = point.r + (point.id === selected ? GLOW : 0);
+    const choices = PLACES.map((place) => ({ text, ...place(radius) }));
     const free = choices.find((choice) => hasRoom(point, boxOf(point, choice)));
     const label = free ?? (point.id === selected ? choices[0] : undefined);
     if (!label) continue;

@@ -11,10 +11,10 @@ const MIN_HIT_RADIUS = 13;
 /** The room that a line leaves at each circle, in pixels. */
 const LINE_GAP = 2;
 
-export function SelfMark({ x, y }: Point) {
+export function SelfMark({ x, y, scale }: Point & { scale: number }) {
   const { t } = useTranslation("graph");
   return (
-    <g transform={`translate(${x} ${y})`} className="text-accent">
+    <g transform={`translate(${x} ${y}) scale(${scale})`} className="text-accent">
       <circle r={21} fill="var(--background)" stroke="currentColor" strokeWidth={3.6} />
       <circle r={19} fill="var(--ring)" opacity={0.12} />
       <text y={5} className="fill-current text-[15px] font-bold">
@@ -48,14 +48,14 @@ interface EntityMarkProps {
 
 function outlineWidth(radius: number): number {
   if (radius >= 13) return 3;
-  return radius >= 10 ? 2.6 : 2.4;
+  return radius >= 10 ? 2.6 : Math.min(2.4, 0.4 * radius);
 }
 
 export function EntityMark({ point, focus, label, onSelect }: EntityMarkProps) {
   const { id, x, y, r } = point;
   const isSelected = id === focus.selected;
   const isDimmed = focus.selected !== undefined && !isSelected && !focus.neighbors.has(id);
-  const isFaded = !isSelected && !isDimmed && point.band === "older" && !point.family;
+  const isFaded = focus.selected === undefined && point.band === "older" && !point.family;
   return (
     <g
       data-entity={id}

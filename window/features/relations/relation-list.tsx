@@ -23,7 +23,7 @@ function Row({ entity, bar, onSelect }: RowProps) {
     <Button
       variant="menu"
       size="auto"
-      className="-mx-2 flex w-[calc(100%+16px)] items-stretch gap-1.5 px-2"
+      className="-mx-2 flex w-[calc(100%+16px)] items-stretch gap-1.5 px-2 [--ring-offset:-2px]"
       onClick={() => onSelect(id)}
     >
       <span className="flex items-center gap-2 text-[10.5px] whitespace-nowrap text-hint">

@@ -3,7 +3,13 @@ import { useTranslation } from "react-i18next";
 import { useStore, type Store } from "#window/lib";
 import { classes } from "#window/ui";
 import { HOME, project, type Camera } from "./camera.ts";
-import { relationLabels, RING_LABEL_WIDTH, ringLabelAngle, ringLabelBox } from "./labels.ts";
+import {
+  meetsAnyCircle,
+  relationLabels,
+  RING_LABEL_WIDTH,
+  ringLabelAngle,
+  ringLabelBox,
+} from "./labels.ts";
 import { EntityMark, RelationLine, SelfMark } from "./map-marks.tsx";
 import { relationPoints, UNDATED_Y, type Focus } from "./places.ts";
 import { RELATION_RINGS, type RelationEntity } from "./ranking.ts";
@@ -26,7 +32,7 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
   const { size, input } = useMapInput(camera, () => onSelect());
   const points = useMemo(() => relationPoints(entities, focus), [entities, focus]);
   const projection = project(points, size, useStore(camera));
-  const { self, scale, hasUndated, drawn } = projection;
+  const { self, scale, markScale, hasUndated, drawn } = projection;
   const { width, height } = size;
 
   // Chosen on the map as it first stands, so that the labels don't jump while it is zoomed.
@@ -34,10 +40,11 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
     const atHome = project(points, size, HOME);
     return RELATION_RINGS.map(({ radius }) => ringLabelAngle(radius, atHome));
   }, [points, size]);
+  // On a map so small that its circles have shrunk, a ring's label gives way to them.
   const bandLabels = RELATION_RINGS.map(({ band, radius }, ring) => ({
     text: t(`bands.${band}`),
     ...ringLabelBox(radius, angles[ring]!, projection),
-  }));
+  })).filter((box) => markScale === 1 || !meetsAnyCircle(box, projection));
   if (hasUndated)
     bandLabels.push({
       text: t("bands.unknown"),
@@ -86,7 +93,7 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
             drawn
               .filter(({ id }) => focus.neighbors.has(id))
               .map((neighbor) => <RelationLine key={neighbor.id} from={selected} to={neighbor} />)}
-          <SelfMark {...self} />
+          <SelfMark {...self} scale={markScale} />
           {drawn.map((point) => (
             <EntityMark
               key={point.id}

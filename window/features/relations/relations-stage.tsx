@@ -2,7 +2,7 @@ import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { GraphEdge } from "#api";
 import type { EntityKind } from "#vocabulary";
-import { GraphControls, queryState, ZOOM_STEP } from "#window/canvas";
+import { GraphControls, queryState, StageCover, ZOOM_STEP } from "#window/canvas";
 import { Store, useTheme } from "#window/lib";
 import { useGraphQuery, type EntityLinks } from "#window/memory";
 import { classes } from "#window/ui";
@@ -47,7 +47,7 @@ export function RelationsStage(props: RelationsStageProps) {
       {data && ranked.length > 0 ? (
         <MapAndColumn {...props} ranked={ranked} edges={data.edges} />
       ) : (
-        props.active && <div className="grid h-full place-items-center">{state}</div>
+        props.active && <StageCover>{state}</StageCover>
       )}
     </div>
   );

@@ -22,8 +22,8 @@ function MentionSummary({ entity: { count, lastAt, band, family } }: { entity: R
         <dd>{t("mentions", { count })}</dd>
         <dt>{t("last")}</dt>
         <dd>
-          {lastAt && `${formatDate(lastAt)} · `}
-          <span className="whitespace-nowrap">{t(`bands.${band}`)}</span>
+          {lastAt && <div>{formatDate(lastAt)}</div>}
+          {t(`bands.${band}`)}
         </dd>
       </dl>
       {family && <p className="text-[11px] text-accent">{t("family")}</p>}
@@ -51,6 +51,7 @@ export function SelectedEntity({ entity, neighbors, links, onSelect }: SelectedE
     <EntityProfileCard
       {...links}
       entityId={entity.id}
+      knownName={entity.name}
       onOpenEntity={onSelect}
       onClose={() => onSelect()}
       relationOverview={{

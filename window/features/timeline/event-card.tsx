@@ -122,7 +122,7 @@ export function EventCard({ item, links, onBack, onClose, onForgotten }: EventCa
       )}
       {related.length > 0 && (
         <div className="flex flex-wrap gap-1.5">
-          <SectionLabel className="w-full">{t("related")}</SectionLabel>
+          <SectionLabel className="w-full tracking-wider">{t("related")}</SectionLabel>
           {related.map(({ nodeId, name, assetClass }) => (
             <LabelChip
               key={nodeId}

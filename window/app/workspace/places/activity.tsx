@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { ActivityPage, type Organizing } from "#window/features/activity";
 import { linkProgressText, useGraphLink } from "#window/features/graph";
 import { useLocale, useStore } from "#window/lib";
@@ -7,7 +8,10 @@ import { isPreparingFirstMemory } from "../sending/uploads.ts";
 
 function useOrganizing(): Organizing | null {
   useLocale();
-  const { phase, percent, outcome } = useGraphLink();
+  const { phase, percent, outcome, hasUnseenOutcome, markSeen } = useGraphLink();
+  useEffect(() => {
+    if (hasUnseenOutcome) markSeen();
+  }, [hasUnseenOutcome, markSeen]);
   if (phase === "running") return { state: "running", text: linkProgressText(percent) };
   return outcome && { state: outcome.tone === "error" ? "failed" : "done", text: outcome.text };
 }

@@ -11,7 +11,7 @@ const retry = () => void queryClient.refetchQueries({ type: "active" });
 export function OfflineCover() {
   if (!useStore(serverOutOfReach)) return null;
   return (
-    <div className="absolute inset-0 top-13.5 bg-background">
+    <div className="absolute inset-0 top-13.5 grid place-items-center bg-background px-6">
       <Suspense>
         <OfflineState active onRetry={retry} />
       </Suspense>

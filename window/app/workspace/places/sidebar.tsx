@@ -25,8 +25,8 @@ function Bell() {
 
 export function SidebarPlace() {
   const isFolded = useStore(folded);
-  const { phase, outcome } = useGraphLink();
-  const result = outcome ? "result" : undefined;
+  const { phase, hasUnseenOutcome } = useGraphLink();
+  const result = hasUnseenOutcome ? "result" : undefined;
   return (
     <>
       <SidebarTopPill folded={isFolded} onToggle={() => folded.set(!isFolded)} onNew={newSession}>

@@ -92,7 +92,7 @@ export function NodeCard(props: NodeCardProps) {
   const { node, onOpenSource, onManagePrompt } = props;
   const { nodeId: id, name, opinionState } = node;
   const t = useTexts();
-  const { data: detail, isPending } = useNodeDetail(id);
+  const { data: detail, isPending, isError, refetch } = useNodeDetail(id);
   const isTopic = node.assetClass === "nav";
   const description = detail?.description || node.description;
   const request = t(isTopic ? "growth.manageTopicPrompt" : "growth.manageNodePrompt");
@@ -118,6 +118,7 @@ export function NodeCard(props: NodeCardProps) {
         </p>
       )}
       <Composition node={detail ?? node} />
+      {isError && <CardLink onClick={() => void refetch()}>{t("growth.error")}</CardLink>}
       {detail && (
         <>
           <Evolution detail={detail} onOpenSource={onOpenSource} />

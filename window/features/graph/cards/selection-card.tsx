@@ -74,6 +74,7 @@ export function SelectionCard({
         key={selected.nodeId}
         {...links}
         entityId={selected.nodeId}
+        knownName={selected.name}
         onClose={onClose}
       />
     );

@@ -58,19 +58,33 @@ test.each([
   },
 );
 
-test("a focused node stays at the centre while its level eases in, and reset goes back to the first view", () => {
-  const { camera, adopt, settle, shownAt } = cameraAt(2);
-  const point: Vector = [150, 60, -20];
-  const first = shownAt(point);
-  adopt(3);
-  camera.turnBy(120, 40);
-  camera.focus(point);
-  expect(settle()).toBe(2);
-  expect(shownAt(point)).toMatchObject({ x: expect.closeTo(500), y: expect.closeTo(400) });
-  camera.reset();
-  settle();
-  expect(shownAt(point)).toMatchObject({ x: expect.closeTo(first.x), y: expect.closeTo(first.y) });
-});
+test.each([
+  [1200, 600],
+  [804, 260],
+])(
+  "on a canvas of %i pixels a focused node stays at %i while its level eases in, and reset goes back to the first view",
+  (width, x) => {
+    const { camera, adopt, settle, shownAt } = cameraAt(2, {
+      width,
+      height: 800,
+      radius: 200,
+      smallestRadius: 4.2,
+    });
+    const point: Vector = [150, 60, -20];
+    const first = shownAt(point);
+    adopt(3);
+    camera.turnBy(120, 40);
+    camera.focus(point);
+    expect(settle()).toBe(2);
+    expect(shownAt(point)).toMatchObject({ x: expect.closeTo(x), y: expect.closeTo(400) });
+    camera.reset();
+    settle();
+    expect(shownAt(point)).toMatchObject({
+      x: expect.closeTo(first.x),
+      y: expect.closeTo(first.y),
+    });
+  },
+);
 
 test("a canvas without an area leaves the zoom alone until it has one again", () => {
   const { camera, view, settle } = cameraAt(1);

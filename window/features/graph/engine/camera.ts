@@ -17,6 +17,9 @@ const NODE_FILL = 0.5;
 const ZOOM_EASE = 0.18;
 /** Radians for each pixel of a drag. */
 const TURN_RATE = 0.005;
+/** The pixels that a node's card takes at the canvas's right, and those that a focused node keeps from the card. */
+const CARD_ROOM = 344;
+const CARD_DISTANCE = 200;
 
 /** Ties the zoom to whole levels: the lowest has zoom 1 and the highest zoom 2. */
 export interface Levels {
@@ -55,6 +58,13 @@ function fitZoom({ width, height, radius }: View): number {
     (GALAXY_FIT_W * width) / (extent * PROJECTION_X),
     (GALAXY_FIT_H * height) / (extent * PROJECTION_Y),
   );
+}
+
+/** Where a focused node stands: at the centre, or further left where its card would cover its name. */
+function focusSpot({ width, height }: View): Point {
+  const free = width - CARD_ROOM;
+  const beside = Math.max(free / 2, free - CARD_DISTANCE);
+  return { x: free > 0 ? Math.min(width / 2, beside) : width / 2, y: height / 2 };
 }
 
 /** Whole levels within their range, free steps beyond it. */
@@ -149,13 +159,18 @@ export class Camera {
     this.#applyZoom(isThere ? goal : this.zoom + (target - this.zoom) * ZOOM_EASE, anchor);
   }
 
-  /** Puts a point of the galaxy at the canvas's centre, where a running ease keeps it. */
+  /** Goes close to a point of the galaxy. */
   focus(point: Vector): void {
     this.zoom = Math.max(this.zoom, 1.2);
-    if (this.#ease) this.#ease.anchor = undefined;
-    const { width, height } = this.#view();
+    this.panTo(point);
+  }
+
+  /** Puts a point of the galaxy at the focus spot, where a running ease keeps it. */
+  panTo(point: Vector): void {
+    const spot = focusSpot(this.#view());
+    if (this.#ease) this.#ease.anchor = spot;
     const { x, y } = this.projector()(point, { x: 0, y: 0, z: 0, k: 1 });
-    this.panBy(width / 2 - x, height / 2 - y);
+    this.panBy(spot.x - x, spot.y - y);
   }
 
   reset(): void {

@@ -111,6 +111,20 @@ test("of colliding names a topic's moves below, the next is dimmed and a member'
   expect(dropped).toBe(1);
 });
 
+test("a neighbour's name moves into free room, and is never written over another", () => {
+  const ids = ["first", "second", "third"];
+  const { names } = frameOf(
+    [node("topic", 0, [100, 300, 0]), ...ids.map((id, index) => node(id, 2, [400, 300, -index]))],
+    ids.map((id) => link("topic", id)),
+    "topic",
+  );
+  expect(names.map(({ body, y }) => [body.node.id, y > 300])).toEqual([
+    ["topic", false],
+    ["first", false],
+    ["second", true],
+  ]);
+});
+
 test("nodes glide on from where they are shown, and new ones grow out of a neighbour", () => {
   const model = new GalaxyModel();
   const xAt = (now: number, id: string) => {

@@ -20,7 +20,7 @@ export interface Body extends Projected {
   r: number;
   /** From 0 for the frame's farthest node to 1 for its nearest. */
   depth: number;
-  /** The selected node, a neighbour or an ancestor. */
+  /** The selected node, a neighbour or an ancestor; or an end of the selected edge. */
   isNear: boolean;
   /** Its name is on the far side of the galaxy. */
   isAtBack: boolean;
@@ -61,6 +61,7 @@ export class GalaxyModel {
   deepestLevel = 0;
   #byId = new Map<string, Body>();
   #selectedId: string | null = null;
+  #selectedEdgeId: string | undefined;
   #glide: { start: number; duration: number } | undefined;
   #revealEnd = -Infinity;
 
@@ -114,10 +115,19 @@ export class GalaxyModel {
     for (const strand of this.strands) {
       const { source, target } = strand;
       const touches = source === selected || target === selected;
-      if (touches) source.isNear = target.isNear = true;
+      const isSelected =
+        this.#selectedEdgeId !== undefined && strand.link.edgeId === this.#selectedEdgeId;
+      if (touches || isSelected) source.isNear = target.isNear = true;
       strand.isInFocus =
         touches || parents.get(source) === target || parents.get(target) === source;
     }
+  }
+
+  /** Marks the edge's two ends as near, so that they have names. */
+  selectEdge(id: string | undefined): void {
+    if (id === this.#selectedEdgeId) return;
+    this.#selectedEdgeId = id;
+    this.select(this.#selectedId);
   }
 
   /** Moves the gliding nodes to where they are at `now`. */

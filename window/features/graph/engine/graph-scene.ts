@@ -71,7 +71,7 @@ export class GraphScene {
   constructor(canvas: HTMLCanvasElement, options: SceneOptions) {
     this.#canvas = canvas;
     this.#options = options;
-    this.#surface = new Surface(canvas, () => this.#loop.touch());
+    this.#surface = new Surface(canvas, () => this.#resized());
     this.#camera = new Camera(() => ({
       width: this.#surface.width,
       height: this.#surface.height,
@@ -120,13 +120,14 @@ export class GraphScene {
 
   setOptions(options: SceneOptions): void {
     this.#options = options;
+    this.#model.selectEdge(options.selectedEdgeId);
     const selectedId = this.#model.selected?.node.id;
     const drawn = this.#hits?.bodies.find(({ node }) => node.id === selectedId);
     this.#camera.setLevels(options.discreteZoom, drawn && { x: drawn.x, y: drawn.y });
     this.#loop.touch();
   }
 
-  /** Selects a node and holds it at the canvas's centre. */
+  /** Selects a node and holds it in the middle of the stage, clear of its card. */
   focusNode(id: string): void {
     const body = this.#model.get(id);
     if (!body) return;
@@ -157,6 +158,14 @@ export class GraphScene {
 
   get #isCovered(): boolean {
     return (this.#options.dimAll ?? 1) < 1;
+  }
+
+  /** A node that is held in focus stays there. */
+  #resized(): void {
+    const { selected } = this.#model;
+    if (selected && !this.#drag && this.#turnsFrom === Infinity)
+      this.#camera.panTo(selected.node.P);
+    this.#loop.touch();
   }
 
   #highlightAt(now: number): ReadonlySet<string> | undefined {

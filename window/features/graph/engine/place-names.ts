@@ -102,7 +102,11 @@ const boxAround = (x: number, width: number, top: number, bottom: number): Box =
   bottom,
 });
 
-/** A name stands above its node. A topic's or the selected one's moves below when it has no room there. */
+/** The middle of a member's name: another name that reaches so far runs into its letters. */
+const coreOf = ({ left, right, top, bottom }: Box): Box =>
+  boxAround((left + right) / 2, Math.max(2, right - left - 40), top + 9, bottom - 9);
+
+/** A name stands above its node. A topic's or the selected one's moves below when it has no room there; a neighbour's only into free room. */
 function spotOf(frame: Frame, body: Body, grid: LabelGrid, measure: Measure) {
   const isSelected = body === frame.model.selected;
   const font = `${LVFONT[body.node.lv]} ${frame.palette.font}`;
@@ -121,9 +125,10 @@ function spotOf(frame: Frame, body: Body, grid: LabelGrid, measure: Measure) {
   });
   const radius = Math.max(2, body.r);
   const above = at(body.y - radius - 10 - extra, true);
-  const moves =
-    (!isDeep(body) || isSelected) && (above.box.top < TOP_GUARD || grid.hits(above.box));
-  return moves ? at(body.y + radius + 18, false) : above;
+  if (above.box.top >= TOP_GUARD && !grid.hits(above.box)) return above;
+  const below = at(body.y + radius + 18, false);
+  const moves = !isDeep(body) || isSelected || (body.isNear && !grid.hits(below.box));
+  return moves ? below : above;
 }
 
 /** Takes the room under a node for its subtitle; gives its baseline, or nothing when there is no room. */
@@ -154,6 +159,7 @@ export function placeNames(frame: Frame, measure: Measure): { names: Name[]; dro
   const { reserved } = frame;
   const grid = new LabelGrid();
   if (reserved) grid.add(reserved);
+  const dimmed = new LabelGrid();
   const names: Name[] = [];
   let dropped = 0;
   let leafBudget = zoomedLabelBudget(LEAF_LABEL_BUDGET, frame.zoom);
@@ -165,11 +171,16 @@ export function placeNames(frame: Frame, measure: Measure): { names: Name[]; dro
     if (!spot || spot.box.top <= TOP_LIMIT) continue;
     const { lines, font, x, y, box, isAbove } = spot;
     const isDimmed = grid.hits(box);
-    if (isDimmed && (isMinor || (reserved && overlap(box, reserved)))) {
+    const isIllegible =
+      isDimmed &&
+      isDeep(body) &&
+      body !== frame.model.selected &&
+      [grid, dimmed].some((taken) => taken.hits(coreOf(box)));
+    if (isDimmed && (isMinor || isIllegible || (reserved && overlap(box, reserved)))) {
       dropped++;
       continue;
     }
-    if (!isDimmed) grid.add(box);
+    (isDimmed ? dimmed : grid).add(box);
     const subtitleY = isAbove ? placeSubtitle(frame, body, x, grid, measure) : undefined;
     const topFade = Math.min(1, (box.top - TOP_LIMIT) / (TOP_GUARD - TOP_LIMIT));
     names.push({ body, lines, font, x, y, subtitleY, topFade, isDimmed });

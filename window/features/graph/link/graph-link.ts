@@ -29,8 +29,8 @@ interface LinkState {
   phase: "idle" | "preview" | "confirm" | "running";
   /** It never goes down within a run. */
   percent: number | null;
-  /** How the last flow ended, and in whose library. */
-  last: { profileId: string | undefined; outcome: LinkOutcome } | null;
+  /** How the last flow ended, in whose library, and whether the activity page has shown it. */
+  last: { profileId: string | undefined; outcome: LinkOutcome; isSeen?: true } | null;
   highlight: Highlight | null;
   /** The run's changes are on their way to the canvas. */
   revealing: boolean;
@@ -126,16 +126,24 @@ async function start(): Promise<void> {
   update({ phase: "idle", percent: null, ...(outcome && { last: { profileId, outcome } }) });
 }
 
+function markSeen(): void {
+  const { last } = state.get();
+  if (last) update({ last: { ...last, isSeen: true } });
+}
+
 export type GraphLink = ReturnType<typeof useGraphLink>;
 
 /** The run in which the default model organises the graph into topics. Every caller sees the same run. */
 export function useGraphLink() {
   const { last, ...now } = useStore(state);
   const profileId = useProfiles().data?.currentId;
+  const outcome = last && last.profileId === profileId ? last.outcome : null;
   return {
     ...now,
     running: now.phase !== "idle",
-    outcome: last && last.profileId === profileId ? last.outcome : null,
+    outcome,
+    hasUnseenOutcome: outcome !== null && !last?.isSeen,
+    markSeen,
     start,
   };
 }

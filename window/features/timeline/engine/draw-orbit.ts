@@ -10,7 +10,9 @@ const FAR_DEPTH = 0.25;
 /** The opacity of the orbits that are not selected, against the one that is. */
 const UNSELECTED_WEIGHT = 0.85;
 /** The opacity of a title at the far and at the near end of its orbit. */
-const TITLE_ALPHA = { far: 0.6, near: 0.9 };
+const TITLE_ALPHA = { far: 0.72, near: 0.95 };
+/** However far away, a text has this size in pixels, and a node's name this opacity. */
+const LEAST_TEXT = { size: 10, alpha: 0.62 };
 
 interface Orbiter extends OrbitPlace {
   item: BoundTimelineItem;
@@ -61,7 +63,7 @@ function drawTitle(
   avoid: Disc | undefined,
 ): void {
   const { title } = orbiter.item;
-  const size = (isSelected ? 12.5 : 9.6) * orbiter.k;
+  const size = Math.max(LEAST_TEXT.size, (isSelected ? 12.5 : 9.6) * orbiter.k);
   const font = brush.sans(size);
   const alpha = (TITLE_ALPHA.far + (TITLE_ALPHA.near - TITLE_ALPHA.far) * orbiter.depth) * weight;
   const color = isSelected ? palette.text : palette.mute;
@@ -79,7 +81,8 @@ function drawBranches(
 ) {
   const { k, depth, alpha } = orbiter;
   const color = palette.mute;
-  const size = 9.2 * k;
+  const size = Math.max(LEAST_TEXT.size, 9.2 * k);
+  const textAlpha = Math.max(LEAST_TEXT.alpha, alpha);
   const font = brush.sans(size);
   for (const [index, { name }] of orbiter.item.relatedAssets.entries()) {
     const wanted = { x: orbiter.x + (34 + 10 * index) * k, y: orbiter.y + (16 + 14 * index) * k };
@@ -89,7 +92,7 @@ function drawBranches(
       const dot = { x: wanted.x, y: spot.y - KID_TEXT_OFFSET.y, r: 1.5 * k };
       brush.line(orbiter, dot, { color, width: 0.6, alpha: (0.1 + 0.2 * depth) * fade });
       brush.disc(dot, { color, alpha: alpha * 0.7 * fade });
-      brush.text(name, spot, { font, color, align: "left", alpha: alpha * fade });
+      brush.text(name, spot, { font, color, align: "left", alpha: textAlpha * fade });
     }
   }
 }

@@ -5,7 +5,7 @@ import { Fades, placeKid, placeRingLabel, takeRoom } from "./label-places.ts";
 
 test.each([
   [1200, 5, [250, 425, 600, 775, 950]],
-  [420, 5, [126, 168, 210, 252, 294]],
+  [400, 5, [90, 145, 200, 255, 310]],
   [1200, 2, [250, 950]],
   [1200, 1, [250]],
 ])("on %i px, %i points stand at %j", (width, length, places) =>

@@ -15,7 +15,7 @@ export interface Disc extends Point {
 }
 
 /** The free edge on both sides of the axis. */
-export const axisPad = (width: number) => Math.min(250, 0.3 * width);
+export const axisPad = (width: number) => Math.min(250, 0.225 * width);
 
 /** Fewer than five points spread over the whole axis, and a single one stands at its left end. */
 export function pointX(index: number, count: number, width: number): number {

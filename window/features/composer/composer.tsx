@@ -163,7 +163,7 @@ export function Composer({
             onAltSubmit={queue}
             onPaste={paste}
           />
-          <div className="flex items-end gap-1.5 px-2.5 pt-1.5 pb-2">
+          <div className="@container/chips flex items-end gap-1.5 px-2.5 pt-1.5 pb-2">
             <div className="flex min-w-0 flex-1 flex-wrap items-center gap-1.5">
               {controls}
               {leading}

@@ -44,7 +44,7 @@ function TranscriptSkeleton() {
       aria-busy
       role="status"
       aria-label={t("loading")}
-      className="mx-auto w-column space-y-10 pt-6"
+      className="mx-auto w-column space-y-10 px-9.5 pt-6"
     >
       {[0, 1].map((exchange) => (
         <div key={exchange} className="space-y-3">

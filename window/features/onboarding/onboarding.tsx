@@ -86,7 +86,7 @@ export function Onboarding({ onDone }: { onDone: OnDone }) {
               </Footer>
               <Button
                 variant="text"
-                className="absolute top-4 right-8 font-normal"
+                className="absolute top-4 right-9 font-normal"
                 onClick={() => setFlow(skip)}
               >
                 {t("onboarding.skip")}

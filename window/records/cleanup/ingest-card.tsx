@@ -54,7 +54,7 @@ export function IngestCard({ item, ...links }: RecordLinks & { item: IngestItem 
         <span className="shrink-0 text-hint">
           {origin === "session"
             ? t("ingest.thisChat")
-            : t("ingest.itemsN", { count: sources.length })}
+            : sources.length > 0 && t("ingest.itemsN", { count: sources.length })}
         </span>
         <Verdict item={item} rows={rows} phase={phase} jobId={jobId} />
       </header>

@@ -13,16 +13,29 @@ export function useChipMenu() {
 export const MENU_PANEL =
   "absolute bottom-full z-10 mb-2 w-72 rounded-[14px] border border-stone-strong bg-raised p-1.5 shadow-raised";
 
+/** For a chip's text that its icon can stand for when the composer is narrow, as beside the file pane. */
+export const DISPENSABLE_TEXT = "@max-md/chips:sr-only";
+
 interface ChipMenuProps extends Omit<ButtonProps, "children"> {
   icon: ReactNode;
   text: ReactNode;
+  /** Nothing is chosen, so the text tells no more than the icon. */
+  isUnset?: boolean;
   onOpen?: () => void;
   /** Draws the menu; it is given the way to close it. */
   children: (close: () => void) => ReactNode;
 }
 
 /** A chip with a menu above it. The pointer never takes the focus from the composer's field. */
-export function ChipMenu({ icon, text, onOpen, children, className, ...button }: ChipMenuProps) {
+export function ChipMenu({
+  icon,
+  text,
+  isUnset,
+  onOpen,
+  children,
+  className,
+  ...button
+}: ChipMenuProps) {
   const { isOpen, close, anchor, toggle } = useChipMenu();
   return (
     <div ref={anchor} className="relative flex min-w-0" onMouseDown={keepFocus}>
@@ -39,10 +52,10 @@ export function ChipMenu({ icon, text, onOpen, children, className, ...button }:
         {...button}
       >
         {icon}
-        <span className="max-w-40 truncate">{text}</span>
+        <span className={classes("max-w-40 truncate", isUnset && DISPENSABLE_TEXT)}>{text}</span>
         <ChevronDown
           size={11}
-          className={classes("transition-transform", isOpen && "rotate-180")}
+          className={classes("transition-transform @max-xl/chips:hidden", isOpen && "rotate-180")}
           aria-hidden
         />
       </Button>

@@ -52,6 +52,7 @@ export function CwdChip({ value, recents, disabled, onChange, onPick }: CwdChipP
     <ChipMenu
       icon={<Folder size={12} aria-hidden />}
       text={nameOf(value)}
+      isUnset={value === null}
       title={value ? tildeCwd(value) : t("cwdChip.managedTitle")}
       disabled={disabled}
     >

@@ -20,6 +20,7 @@ export function SkillChip({ skills, value, disabled, onChange }: SkillChipProps)
     <ChipMenu
       icon={<Zap size={12} aria-hidden />}
       text={value ?? t("skillChip.skill")}
+      isUnset={value === null}
       title={t(disabled ? "skillChip.disabledTitle" : "skillChip.title")}
       data-active={value !== null}
       disabled={disabled}

@@ -1,6 +1,7 @@
 import { Lightbulb } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { Button, keepFocus } from "#window/ui";
+import { DISPENSABLE_TEXT } from "./chip-menu.tsx";
 import { nextThinking, thinkingOffId, thinkingOn, type resolveSelection } from "./selection.ts";
 
 /** By agent, the level that was chosen before thinking was switched off. */
@@ -51,7 +52,7 @@ export function ThinkingChip({ provider, selection, value, onChange }: ThinkingC
       onClick={toggle}
     >
       <Lightbulb size={12} aria-hidden />
-      {t("chips.thinking")}
+      <span className={DISPENSABLE_TEXT}>{t("chips.thinking")}</span>
     </Button>
   );
 }

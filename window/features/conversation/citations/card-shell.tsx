@@ -27,7 +27,7 @@ export function CardShell({ id, title, aside, children }: CardShellProps) {
       role="region"
       tabIndex={-1}
       aria-label={t("evidence.previewLabel", { number })}
-      className="scroll-mb-[calc(var(--composer-h,96px)+82px)] space-y-1 rounded-card border border-stone bg-surface py-2 pr-2 pl-3.5 text-[12.5px] outline-none"
+      className="space-y-1 rounded-card border border-stone bg-surface py-2 pr-2 pl-3.5 text-[12.5px] outline-none"
     >
       <div className="flex items-center gap-2">
         <span className="font-mono text-[10.5px] text-accent">[{number}]</span>

@@ -3,7 +3,7 @@ import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "reac
 import { useTranslation } from "react-i18next";
 import type { TranscriptItem } from "#harness";
 import { useStore } from "#window/lib";
-import { ComposerFade, GlassIconButton, InfiniteSentinel } from "#window/ui";
+import { classes, ComposerFade, GlassIconButton, InfiniteSentinel } from "#window/ui";
 import { AgentTurn } from "./agent-turn.tsx";
 import { Group } from "./group.tsx";
 import { groupId, GrowingGroups, isBusy, runItemsOf } from "./groups.ts";
@@ -38,7 +38,11 @@ export function Transcript({ items, running, empty }: TranscriptProps) {
     <div className="relative min-h-0 flex-1">
       <div
         ref={view}
-        className="h-full overflow-y-auto [scrollbar-gutter:stable_both-edges]"
+        // The scroll padding keeps what takes the focus clear of the header and the composer.
+        className={classes(
+          "h-full scroll-pt-6 scroll-pb-[calc(var(--composer-h,96px)+82px)] [scrollbar-gutter:stable_both-edges]",
+          isEmpty ? "overflow-y-hidden" : "overflow-y-auto",
+        )}
         onScroll={place.scrolled}
       >
         <div className="mx-auto flex min-h-full w-column flex-col pt-6">
@@ -70,6 +74,7 @@ export function Transcript({ items, running, empty }: TranscriptProps) {
           <div ref={end} className="h-[calc(var(--composer-h,96px)+58px)] shrink-0" />
         </div>
       </div>
+      <div className="pointer-events-none absolute inset-x-0 top-0 mx-auto h-5 w-column bg-linear-to-b from-background to-transparent" />
       <ComposerFade />
       {isAway && (
         <GlassIconButton

@@ -48,7 +48,7 @@ export function ModelStep({ choice, onChoice }: ModelStepProps) {
               key={id}
               role="radio"
               variant="chip"
-              className="h-10 px-4 text-[13px]"
+              className="h-10 px-4 text-[13px] disabled:border-dashed disabled:text-hint disabled:opacity-100"
               aria-checked={id === choice}
               data-active={id === choice}
               disabled={!enabled}

@@ -16,7 +16,7 @@ export function WelcomeStep() {
       <Rise order={1} className="mt-4">
         <Wordmark height={22} />
       </Rise>
-      <Title order={2} className="mt-9 text-[34px]">
+      <Title order={2} className="mt-9 text-[34px] leading-tight">
         {t("onboarding.welcomeTitle")}
       </Title>
       <Lead order={3}>

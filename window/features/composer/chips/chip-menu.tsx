@@ -88,6 +88,7 @@ interface MenuRowProps extends ButtonProps {
   icon?: ReactNode;
   label: string;
   description?: string | null | undefined;
+  warning?: string | false;
   /** Left out for a row that is no choice. */
   isCurrent?: boolean;
 }
@@ -96,6 +97,7 @@ export function MenuRow({
   icon,
   label,
   description,
+  warning,
   isCurrent,
   className,
   ...button
@@ -120,6 +122,7 @@ export function MenuRow({
       {description && (
         <span className="line-clamp-5 text-[11px] wrap-anywhere text-hint">{description}</span>
       )}
+      {warning && <span className="text-[11px] text-warning">⚠ {warning}</span>}
     </Button>
   );
 }

@@ -1,7 +1,7 @@
 import { Shield } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ModeInfo, RuntimeCapabilities } from "#harness";
-import { ChipMenu, MenuRow, MenuSeparator } from "./chip-menu.tsx";
+import { ChipMenu, MenuRow } from "./chip-menu.tsx";
 
 /** Each agent has its own name for the mode in which it works without being asked at every step. */
 const AUTO_EQUIVALENT = new Set(["workspace-write", "auto"]);
@@ -28,32 +28,23 @@ export function ModeChip({ modes, value, capabilities, onChange }: ModeChipProps
       className={current?.tone && tones[current.tone]}
       title={isUnenforced ? t("model:modeChip.unenforced") : t("chips.permission")}
     >
-      {(close) => (
-        <>
-          {modes.map((mode) => (
-            <MenuRow
-              key={mode.id}
-              className={mode.tone && tones[mode.tone]}
-              label={modeLabel(mode)}
-              description={mode.description}
-              isCurrent={mode === current}
-              onClick={() => {
-                close();
-                if (mode !== current) onChange(mode.id);
-              }}
-            />
-          ))}
-          {/* The modes' own descriptions promise a sandbox. */}
-          {isUnenforced && (
-            <>
-              <MenuSeparator />
-              <p className="px-2.5 py-1.5 text-[11px] text-warning">
-                ⚠ {t("model:modeChip.unenforced")}
-              </p>
-            </>
-          )}
-        </>
-      )}
+      {(close) =>
+        modes.map((mode) => (
+          <MenuRow
+            key={mode.id}
+            className={mode.tone && tones[mode.tone]}
+            label={modeLabel(mode)}
+            description={mode.description}
+            // The mode's own description promises a sandbox.
+            warning={isUnenforced && mode === current && t("model:modeChip.unenforced")}
+            isCurrent={mode === current}
+            onClick={() => {
+              close();
+              if (mode !== current) onChange(mode.id);
+            }}
+          />
+        ))
+      }
     </ChipMenu>
   );
 }

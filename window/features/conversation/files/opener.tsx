@@ -15,7 +15,7 @@ export function Opener({ onOpen, className, children }: OpenerProps) {
     <button
       type="button"
       title={t("sourceState.preview")}
-      className={`focus-ring cursor-pointer text-left hover:text-accent ${className}`}
+      className={`focus-ring cursor-pointer rounded-sm text-left hover:text-accent ${className}`}
       onClick={onOpen}
     >
       {children}

@@ -27,12 +27,14 @@ export function OutputBar({ run }: { run: readonly TranscriptItem[] }) {
         <Files size={13} aria-hidden className="shrink-0 text-hint" />
         {summary.filter(Boolean).join(" · ")}
       </span>
-      {unsaved.length > 0 && (
-        <SaveButton onSave={() => onSaveOutputs(sessionId, unsaved)}>
-          {t("fileCard.saveAll")}
-        </SaveButton>
-      )}
-      {shown && <LineButton onClick={() => reveal(shown.abs)}>{revealLabel()}</LineButton>}
+      <span className="flex gap-3 empty:hidden">
+        {unsaved.length > 0 && (
+          <SaveButton onSave={() => onSaveOutputs(sessionId, unsaved)}>
+            {t("fileCard.saveAll")}
+          </SaveButton>
+        )}
+        {shown && <LineButton onClick={() => reveal(shown.abs)}>{revealLabel()}</LineButton>}
+      </span>
     </div>
   );
 }

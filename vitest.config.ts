@@ -39,7 +39,7 @@ export default defineConfig({
           // Whole programs and browsers have the machine to themselves, and all the time they need.
           sequence: { groupOrder: 1 },
           testTimeout: 300_000,
-          hookTimeout: 300_000,
+          hookTimeout: 600_000,
         },
       },
     ],

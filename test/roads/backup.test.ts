@@ -1,11 +1,15 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { sourceRoutes, type ProfileList, type ServerInfo } from "#api";
+import { sampleLibrary } from "../sample/library.ts";
 import { clientOf } from "../library-client.ts";
 import { openSample } from "../sample/index.ts";
 import { TestProgram } from "../start.ts";
+
+// Making the sample takes long, and is no part of a test's own time.
+beforeAll(sampleLibrary);
 
 const env = { STAND_IN_PLATFORM: "linux" };
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();

@@ -1,9 +1,13 @@
 import type { Locator, Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { EntityKind } from "#vocabulary";
+import { sampleLibrary } from "../sample/library.ts";
 import { openSample } from "../sample/index.ts";
 import { sampleProgram } from "../sample/program.ts";
 import { addEntity, fillLibrary } from "../samples/stages.ts";
+
+// Making the sample takes long, and is no part of a test's own time.
+beforeAll(sampleLibrary);
 
 function relationsOf(page: Page) {
   const map = page.getByRole("img", { name: "Relationship activity map" });

@@ -106,11 +106,13 @@ test("a paired profile receives a meeting, reads it turn by turn and acknowledge
 });
 
 test.each([
-  ["before its id was saved", () => (isDiskFull = true), "ack_persist:request_or_storage_failed"],
-  ["after that", () => (service.fault = (step) => (step === "ack" ? 500 : 0)), "ack:http_500"],
-])("a meeting whose acknowledgement was cut off %s is one record", async (_, cut, lastError) => {
+  ["before its id was saved", true, "ack_persist:request_or_storage_failed"],
+  ["after that", false, "ack:http_500"],
+])("a meeting whose acknowledgement was cut off %s is one record", async (_, isFull, lastError) => {
   await pair();
-  cut();
+  isDiskFull = isFull;
+  // Also with a full disk: a further pass would acknowledge the id that only the memory holds.
+  service.fault = (step) => (step === "ack" ? 500 : 0);
   service.deliver(meeting());
   await shows({ lastError });
   await isRead();

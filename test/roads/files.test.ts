@@ -145,7 +145,7 @@ test("each kind of file opens in its viewer, and tabs survive a reload", async (
   await show({ file: `source:${saved.accepted[0]!.sourceId}` });
   await shown().getByText("How hot is the kiln?", { exact: true }).waitFor();
   await shown()
-    .getByText(/^— 会话「Kiln: 1」/)
+    .getByText(/^— “Kiln: 1”/)
     .waitFor();
 });
 

@@ -108,7 +108,7 @@ test("tags are added, renamed and deleted, and a reload shows the same", async (
   await record().getByRole("textbox", { name: "Edit tags tea" }).fill("leaves");
   await button("Delete cups").click();
   await button("Done").click();
-  await button("Edit tags").waitFor();
+  await button("Edit tags").and(page.locator(":focus")).waitFor();
 
   await page.reload();
   await button("Edit tags").waitFor();

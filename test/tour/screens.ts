@@ -148,6 +148,7 @@ export const SCREENS: Record<string, Way> = {
   },
   async offline({ show, page, chats }) {
     await show({ agent: chats.cited });
+    await page.getByText("This is what your memory holds").waitFor();
     await page.evaluate(`dispatchEvent(new Event("offline"))`);
     await page.getByRole("textbox").fill("Is anybody there?");
     await page.keyboard.press("Enter");

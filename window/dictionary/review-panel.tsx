@@ -83,7 +83,7 @@ export function GraphReviewPanel(props: ReviewPanelProps) {
       {content}
     </FloatingCard>
   ) : (
-    <section aria-label={t("reviewTitle")} className="max-w-215">
+    <section aria-label={t("reviewTitle")} className="max-w-215 [&_h2]:text-[14px]">
       {content}
     </section>
   );

@@ -77,7 +77,7 @@ const common: Components = {
     td: "border border-stone px-2.5 py-1.5 align-top",
     sup: "text-[0.75em]",
     sub: "text-[0.75em]",
-    input: "mr-1.5 align-[-1px] accent-accent",
+    input: "mr-1.5 align-[-1px]",
   }),
 };
 

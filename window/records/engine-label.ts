@@ -31,5 +31,7 @@ export function useEngineText(engine: CleanEngine | null | undefined): string | 
   const label = useCleanEngineLabel(engine);
   if (!label) return null;
   const { vendor, model } = label;
+  // A model's own name often begins with its vendor's.
+  if (model?.startsWith(`${vendor} `)) return t("ingest.engineVendor", { vendor: model });
   return model ? t("ingest.engine", { vendor, model }) : t("ingest.engineVendor", { vendor });
 }

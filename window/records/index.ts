@@ -12,6 +12,7 @@ export { dotted, formatOf, sizeAndFormat } from "./detail/record-meta.ts";
 export { useRunControls } from "./detail/run-controls.ts";
 export { useCleanEngineLabel, useEngineText, type EngineLabel } from "./engine-label.ts";
 export {
+  fileLabelOf,
   isConversationSource,
   sourceKindLabel,
   sourceStatus,

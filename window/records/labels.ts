@@ -1,4 +1,4 @@
-import type { SourceListItem } from "#api";
+import { archiveNameOf, type SourceListItem } from "#api";
 import { i18n } from "#window/lib";
 
 type Kind = Pick<SourceListItem, "mediaType" | "ingestVia">;
@@ -20,4 +20,15 @@ export function sourceKindLabel(record: Kind): string {
   if (ingestVia === "api" || ingestVia === "pull") return "API";
   const kind = mediaType === "audio" || mediaType === "image" ? mediaType : "file";
   return i18n.t(`sidebar:sourceList.kind.${kind}`);
+}
+
+/** What a record is called among files: by its file, or by its title when it has no file of its own. */
+export function fileLabelOf({
+  originalFilename: name,
+  title,
+}: {
+  originalFilename: string | null;
+  title: string;
+}): string {
+  return name && archiveNameOf(name) === name ? name : title;
 }

@@ -48,6 +48,7 @@ export { Switch } from "./switch.tsx";
 export { Tabs, TabsList, TabsPanel, TabsTrigger } from "./tabs.tsx";
 export { Input, Textarea } from "./text-fields.tsx";
 export { ThemeToggle } from "./theme-toggle.tsx";
+export { OfflineBanner } from "./offline-banner.tsx";
 export { Toaster } from "./toaster.tsx";
 export { dismissToast, toast, toastError, type ToastAction, type ToastTone } from "./toasts.ts";
 export { HelpTip, Tooltip, TooltipContent, TooltipProvider } from "./tooltip.tsx";

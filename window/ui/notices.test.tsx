@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { ErrorState, toast, Toaster } from "#window/ui";
+import { ErrorState, OfflineBanner, toast, Toaster } from "#window/ui";
 import { reordered } from "./sortable-list.tsx";
 import { toasts } from "./toasts.ts";
 
@@ -35,7 +35,7 @@ test("a notice is gone before its action runs", () => {
 });
 
 test("each return of the network is announced for a while", () => {
-  render(<Toaster />);
+  render(<OfflineBanner />);
   expect(shown()).toEqual([]);
   for (let round = 0; round < 2; round++) {
     hear("offline");

@@ -6,7 +6,10 @@ import { Notice } from "./notice.tsx";
 
 const RECOVERED_MS = 2500;
 
-/** Says that the computer is offline, and for a moment that it is back. */
+/**
+ * Says that the computer is offline, and for a moment that it is back. It may stay for hours, so it
+ * takes a row of its own and covers nothing.
+ */
 export function OfflineBanner() {
   const { t } = useTranslation("ui");
   const { online, recoveredAt } = useNetwork();
@@ -22,7 +25,7 @@ export function OfflineBanner() {
 
   if (online && !isBack) return null;
   return (
-    <Notice className="max-w-140">
+    <Notice className="mx-4 mt-3 self-center shadow-none">
       <span
         className={classes("size-2 shrink-0 rounded-full", online ? "bg-success" : "bg-warning")}
       />

@@ -3,7 +3,6 @@ import { useStore } from "#window/lib";
 import { Button } from "./button.tsx";
 import { classes } from "./classes.ts";
 import { Notice } from "./notice.tsx";
-import { OfflineBanner } from "./offline-banner.tsx";
 import { dismissToast, toasts, type ToastItem, type ToastTone } from "./toasts.ts";
 
 const tones: Record<ToastTone, { look: string; icon: typeof Info; iconLook: string }> = {
@@ -42,13 +41,10 @@ function Toast({ id, text, tone, title, action }: ToastItem) {
   );
 }
 
-/** Draws the notices over the upper middle of the area that it stands in, below the offline banner. */
+/** Draws the notices over the upper middle of the area that it stands in. */
 export function Toaster() {
   return (
-    <div className="pointer-events-none absolute inset-x-4 top-14 z-55 flex flex-col items-center gap-2">
-      <div className="min-h-5">
-        <OfflineBanner />
-      </div>
+    <div className="pointer-events-none absolute inset-x-4 top-21 z-55 flex flex-col items-center gap-2">
       {useStore(toasts).map((item) => (
         <Toast key={item.id} {...item} />
       ))}

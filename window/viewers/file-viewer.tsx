@@ -95,7 +95,7 @@ function Converted({ target }: { target: FileTarget }) {
   return (
     <div className="flex h-full flex-col">
       {extensionOf(target.name).startsWith("xls") && (
-        <div className="px-5 pt-3">
+        <div className="border-b border-stone px-5 pt-3">
           <Note>{t("files.spreadsheetNote")}</Note>
         </div>
       )}

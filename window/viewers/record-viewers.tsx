@@ -91,12 +91,21 @@ export function ConversationViewer({
 /** How the line begins that opens every stored conversation. */
 const HEADER = "会话「";
 
+/** That line is stored in Chinese; it is shown in the language of the window. */
+function Header({ line }: { line: string }) {
+  const { t } = useTranslation("files");
+  const { title, when } = /^会话「(?<title>.*)」(?:开始于 (?<when>.+))?$/.exec(line)?.groups ?? {};
+  const text = title
+    ? t(when ? "files.conversationBegan" : "files.conversation", { title, when })
+    : line;
+  return <p className="text-center font-mono text-[10px] text-balance text-hint">— {text} —</p>;
+}
+
 const Turn = memo(function Turn({ chunk }: { chunk: SourceChunk }) {
-  const { content, createdAt, offsetMs, redacted } = chunk;
+  const { content, offsetMs, redacted } = chunk;
   // A title or a time in the header may hold a colon, which is no speaker's.
-  if (content.trimStart().startsWith(HEADER))
-    return <p className="text-center font-mono text-[10px] text-hint">— {content.trim()} —</p>;
-  const { speaker, time, text } = parseDialogLine(content, createdAt, offsetMs);
+  if (content.trimStart().startsWith(HEADER)) return <Header line={content.trim()} />;
+  const { speaker, time, text } = parseDialogLine(content, offsetMs);
   const isUser = speaker === USER_SPEAKER;
   return (
     <div className={classes("max-w-[85%]", isUser ? "self-end" : "self-start")}>

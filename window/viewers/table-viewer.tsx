@@ -105,7 +105,7 @@ function Grid({ rows }: { rows: PreviewSheet["rows"] }) {
       ref={area}
       // The table scrolls, by keyboard too.
       tabIndex={0}
-      className="focus-ring min-h-0 flex-1 overflow-auto border-t border-stone text-[12px] [--ring-offset:-2px]"
+      className="focus-ring min-h-0 flex-1 overflow-auto border-stone not-first:border-t text-[12px] [--ring-offset:-2px]"
     >
       <div
         role="table"

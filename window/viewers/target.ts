@@ -12,7 +12,7 @@ import {
   sourceFileUrl,
   type FileRef,
 } from "#window/lib";
-import { useSourceDetail } from "#window/records";
+import { fileLabelOf, useSourceDetail } from "#window/records";
 import { fileFamilyOf, type FileFamily } from "#window/ui";
 import { viewerForFile, viewerForSource, type ViewerKind } from "./viewer-kind.ts";
 
@@ -20,6 +20,8 @@ import { viewerForFile, viewerForSource, type ViewerKind } from "./viewer-kind.t
 export interface FileTarget {
   ref: FileRef;
   name: string;
+  /** The name on its tab: a conversation that was cut out of an export goes by its title. */
+  label: string;
   mime: string | null;
   family: FileFamily;
   /** Where its bytes are, with the token; null when there are none on this computer. */
@@ -58,6 +60,7 @@ function sourceTarget(ref: FileRef, source: SourceDetail): FileTarget {
   return {
     ref,
     name,
+    label: fileLabelOf(source),
     mime,
     family: mediaType === "image" || mediaType === "conversation" ? mediaType : fileFamilyOf(name),
     url: hasOriginal ? sourceFileUrl(sourceId, { disposition: "inline" }) : null,
@@ -68,7 +71,7 @@ function sourceTarget(ref: FileRef, source: SourceDetail): FileTarget {
 
 function chatTarget(ref: FileRef, url: string, name: string, mime: string | null, kind?: string) {
   const [family, viewer] = [fileFamilyOf(name, kind), viewerForFile(name, mime, kind)];
-  return ready({ ref, name, mime, family, url, source: null, viewer });
+  return ready({ ref, name, label: name, mime, family, url, source: null, viewer });
 }
 
 const PENDING: ResolvedTarget = { status: "pending" };

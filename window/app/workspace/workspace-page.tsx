@@ -5,7 +5,7 @@ import { preloadGraphStage } from "#window/features/graph";
 import { preloadRelationsStage } from "#window/features/relations";
 import { preloadMemoryStage } from "#window/features/timeline";
 import { serverOutOfReach, useStore } from "#window/lib";
-import { classes, InSight, SecureStorageAlert, Toaster } from "#window/ui";
+import { classes, InSight, OfflineBanner, SecureStorageAlert, Toaster } from "#window/ui";
 import { overlayOf } from "./address-operations.ts";
 import { useAddress } from "./address.ts";
 import { markFirstScreen, settleSoon } from "./first-screen.ts";
@@ -55,17 +55,20 @@ function MainArea({ children }: { children: ReactNode }) {
   return (
     <main
       className={classes(
-        "relative h-full transition-[margin] duration-300 motion-reduce:transition-none",
+        "flex h-full flex-col transition-[margin] duration-300 motion-reduce:transition-none",
         !isFolded && "ml-79",
       )}
     >
-      <div className="flex h-full" inert={isUnderSettings}>
-        <InSight when={!isUnderSettings && !isUnderGuide}>{children}</InSight>
+      <OfflineBanner />
+      <div className="relative min-h-0 flex-1">
+        <div className="flex h-full" inert={isUnderSettings}>
+          <InSight when={!isUnderSettings && !isUnderGuide}>{children}</InSight>
+        </div>
+        <Suspense>
+          <SettingsPlace />
+        </Suspense>
+        {!isUnderGuide && <Toaster />}
       </div>
-      <Suspense>
-        <SettingsPlace />
-      </Suspense>
-      {!isUnderGuide && <Toaster />}
       <SecureStorageAlert />
     </main>
   );

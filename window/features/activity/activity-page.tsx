@@ -84,7 +84,7 @@ export function ActivityPage({
           <ChevronDown size={14} />
         </GlassIconButton>
       </header>
-      <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]">
+      <div className="min-h-0 flex-1 scroll-pb-[calc(var(--composer-h,96px)+58px)] overflow-y-auto [scrollbar-gutter:stable_both-edges]">
         <div className="mx-auto w-column space-y-8 pt-2 pb-[calc(var(--composer-h,96px)+58px)]">
           {isPreparingFirstMemory && (
             <p role="status" className="flex items-center gap-2.5 text-[12.5px] text-paper">

@@ -91,22 +91,23 @@ export function IngestProgress({ onOpenModels, onOpenSource }: IngestProgressPro
               : t("activity.newestDone", { records: counts.done })}
           </span>
         )}
-        <span className="flex-1" />
-        {counts.waiting > 0 && (
-          <Button variant="pill" size="pill-sm" onClick={() => onOpenModels()}>
-            {t("activity.openModels")}
-          </Button>
-        )}
-        {broken.length > 0 && (
-          <Button
-            variant="pill"
-            size="pill-sm"
-            disabled={isPending}
-            onClick={() => retry(broken.map(({ sourceId }) => sourceId))}
-          >
-            {t("activity.retryAll")}
-          </Button>
-        )}
+        <div className="ml-auto flex gap-2">
+          {counts.waiting > 0 && (
+            <Button variant="pill" size="pill-sm" onClick={() => onOpenModels()}>
+              {t("activity.openModels")}
+            </Button>
+          )}
+          {broken.length > 0 && (
+            <Button
+              variant="pill"
+              size="pill-sm"
+              disabled={isPending}
+              onClick={() => retry(broken.map(({ sourceId }) => sourceId))}
+            >
+              {t("activity.retryAll")}
+            </Button>
+          )}
+        </div>
       </div>
       {pending.length > 0 && (
         <ul className="divide-y divide-stone rounded-card border border-stone bg-surface">

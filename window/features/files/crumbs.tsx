@@ -12,7 +12,7 @@ export function crumbsOf(
   resolved: ResolvedTarget,
   cwd: string | undefined,
 ): string[] {
-  const name = resolved.status === "ready" ? resolved.target.name : "…";
+  const name = resolved.status === "ready" ? resolved.target.label : "…";
   if (ref.kind === "attachment") return [i18n.t("files:files.sessionAttachments"), name];
   if (ref.kind === "source")
     return [i18n.t("files:files.record"), ...(ingest ? [ingest.title] : []), name];

@@ -57,8 +57,8 @@ const Pane = memo(function Pane(props: FilePaneProps & { chat: ChatFiles | null 
   const file = formatFileRef(fileRef);
   const active = fileTabId(file);
   const [names, setNames] = useState<ReadonlyMap<string, string>>(new Map());
-  if (resolved.status === "ready" && names.get(active) !== resolved.target.name)
-    setNames(new Map(names).set(active, resolved.target.name));
+  if (resolved.status === "ready" && names.get(active) !== resolved.target.label)
+    setNames(new Map(names).set(active, resolved.target.label));
 
   const [frame, isNarrow] = useNarrow();
   const isListWanted = useStored(LIST_KEY) !== "closed";

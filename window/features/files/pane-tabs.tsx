@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { basenameOf, fileTabId, parseFileRef, type FileTab } from "#window/lib";
-import { useSourceDetail } from "#window/records";
+import { fileLabelOf, useSourceDetail } from "#window/records";
 import { classes, DismissIconButton } from "#window/ui";
 import type { SessionAttachment } from "#window/viewers";
 
@@ -70,7 +70,7 @@ function FileTabButton({ id, name, active, onChange, onClose }: FileTabButtonPro
   const ref = parseFileRef(id);
   const record = useSourceDetail(!name && ref?.kind === "source" ? ref.sourceId : null).data;
   const fallback = ref?.kind === "output" ? basenameOf(ref.path) : t("files.paneLabel");
-  const title = name ?? record?.originalFilename ?? record?.title ?? fallback;
+  const title = name ?? (record ? fileLabelOf(record) : fallback);
 
   // The tab grows when its name arrives, so that is watched too.
   const tab = useRef<HTMLDivElement>(null);

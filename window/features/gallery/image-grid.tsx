@@ -32,13 +32,19 @@ export function ImageGrid({ query, selectedId, onOpen }: ImageGridProps) {
   const { list, items, total, canLoadMore, loadMore } = useGallery(query);
   if (list.error)
     return <ListError error={list.error} onRetry={() => list.refetch({ throwOnError: true })} />;
-  if (!list.data) return <GridSkeleton rows={2} />;
+  // The placeholders stand where the pictures will, below the line of their count.
+  if (!list.data)
+    return (
+      <div className="px-1 pt-4">
+        <GridSkeleton rows={2} />
+      </div>
+    );
   if (items.length === 0 && query.trim()) return <ListEmpty title={t("gallery.noMatch")} />;
   if (items.length === 0)
     return <ListEmpty title={t("gallery.emptyTitle")} subtitle={t("gallery.emptySubtitle")} />;
   return (
     <div className="px-1">
-      <p className="pb-2 text-[11px] text-hint">{t("gallery.count", { count: total })}</p>
+      <p className="pb-2 text-[11px] leading-4 text-hint">{t("gallery.count", { count: total })}</p>
       <div className={COLUMNS}>
         {items.map((item) => (
           <Thumbnail

@@ -3,7 +3,15 @@ import { useEffect, useRef, useState, type KeyboardEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { formatBytes, formatDateTime, isNotFound, sourceFileUrl } from "#window/lib";
 import { dotted, useSourceDetail } from "#window/records";
-import { Button, DismissIconButton, download, GlassIconButton, NamedIconButton } from "#window/ui";
+import {
+  classes,
+  ErrorState,
+  Button,
+  DismissIconButton,
+  download,
+  GlassIconButton,
+  NamedIconButton,
+} from "#window/ui";
 import { ImageViewer, ViewerStatus } from "#window/viewers";
 import { Cognition } from "./cognition.tsx";
 import { Filmstrip } from "./filmstrip.tsx";
@@ -32,7 +40,7 @@ export function ImageViewerPage({
   onOpenSource,
 }: ImageViewerPageProps) {
   const { t } = useTranslation(["gallery", "record", "common"]);
-  const { data, error, isError } = useSourceDetail(sourceId);
+  const { data, error, isError, refetch } = useSourceDetail(sourceId);
   const failure = t(isNotFound(error) ? "gallery.notFound" : "record:record.loadFailed");
   const detail = isError ? undefined : data;
   const { list, items, total, loadMore } = useGallery();
@@ -85,8 +93,10 @@ export function ImageViewerPage({
         <DismissIconButton label={t("common:close")} onClick={onClose} />
       </header>
       <div className="relative min-h-0 flex-1 px-12">
-        {isError ? (
+        {isNotFound(error) ? (
           <ViewerStatus kind="info" text={failure} />
+        ) : isError ? (
+          <ErrorState className="pt-24" error={error} onRetry={refetch} />
         ) : (
           <ImageViewer
             url={url}
@@ -110,7 +120,12 @@ export function ImageViewerPage({
           <ChevronRight size={16} aria-hidden />
         </GlassIconButton>
       </div>
-      <div className="mx-6 flex min-h-13 shrink-0 items-center gap-3 border-y border-stone py-1.5">
+      <div
+        className={classes(
+          "mx-6 flex min-h-13 shrink-0 items-center gap-3 border-y border-stone py-1.5",
+          isError && "invisible",
+        )}
+      >
         {detail && <Cognition key={sourceId} detail={detail} />}
       </div>
       <Filmstrip items={items} index={index} total={total} onPick={onNavigate} />

@@ -71,7 +71,9 @@ function RelationRow({ kind, items, onOpen }: RelationRowProps) {
   return (
     <div role="group" aria-label={label} className="flex items-start gap-3">
       <span className="flex h-6.5 w-22 shrink-0 items-center gap-2 text-[12px] text-hint">
-        <KindDot kind={kind} dim={kind === "cognition" ? 2 : 0} />
+        <span className="flex w-2 justify-center">
+          <KindDot kind={kind} dim={kind === "cognition" ? 2 : 0} />
+        </span>
         {label}
       </span>
       <div

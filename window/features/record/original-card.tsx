@@ -1,6 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import type { SourceDetail } from "#api";
+import { archiveNameOf, type SourceDetail } from "#api";
 import { dotted, sizeAndFormat } from "#window/records";
 import { Button } from "#window/ui";
 import { PageSection } from "./page-section.tsx";
@@ -8,7 +8,7 @@ import { PageSection } from "./page-section.tsx";
 /** Leads to the record's original, as long as that is kept. */
 export function OriginalCard({ detail, onOpen }: { detail: SourceDetail; onOpen: () => void }) {
   const { t } = useTranslation("record");
-  const name = detail.originalFilename ?? detail.title;
+  const name = archiveNameOf(detail.originalFilename ?? detail.title);
   const isKept = detail.originStatus !== "asset_only";
   const title = isKept ? t("record.openOriginal") : undefined;
   return (

@@ -11,7 +11,7 @@ interface PageSectionProps {
 export function PageSection({ label, aside, children }: PageSectionProps) {
   return (
     <section aria-label={label}>
-      <div className="mb-3 flex items-baseline gap-3">
+      <div className="mb-3 flex h-4 items-baseline gap-3">
         <SectionLabel className="shrink-0">{label}</SectionLabel>
         {aside && <span className="truncate text-[11px] text-hint">{aside}</span>}
       </div>

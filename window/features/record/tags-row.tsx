@@ -11,9 +11,10 @@ const ROW = "flex min-h-6.5 flex-wrap items-center gap-x-3 gap-y-1.5 text-[12px]
 /** The record's tags, and the place to edit them. */
 export function TagsRow({ detail }: { detail: SourceDetail }) {
   const { t } = useTranslation("record");
-  const [isEditing, setIsEditing] = useState(false);
-  if (isEditing) return <TagsEditor detail={detail} onEnd={() => setIsEditing(false)} />;
-  const edit = () => setIsEditing(true);
+  const [stage, setStage] = useState<"shown" | "editing" | "edited">("shown");
+  if (stage === "editing") return <TagsEditor detail={detail} onEnd={() => setStage("edited")} />;
+  // The editor's buttons are gone with it, so the focus returns to the button that opened it.
+  const opener = { autoFocus: stage === "edited", onClick: () => setStage("editing") };
   return (
     <div className={ROW}>
       {detail.tags.map((tag) => (
@@ -26,7 +27,7 @@ export function TagsRow({ detail }: { detail: SourceDetail }) {
           size="icon-xs"
           title={t("record.editTags")}
           aria-label={t("record.editTags")}
-          onClick={edit}
+          {...opener}
         >
           <Pencil size={11} aria-hidden />
         </GhostIconButton>
@@ -36,7 +37,7 @@ export function TagsRow({ detail }: { detail: SourceDetail }) {
           size="inline"
           className="gap-1"
           title={t("record.addTag")}
-          onClick={edit}
+          {...opener}
         >
           # {t("record.noTags")}
           <Plus size={11} aria-hidden />

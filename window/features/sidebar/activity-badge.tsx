@@ -20,16 +20,14 @@ export function ActivityBadge({ graphOrganization, onOpen }: ActivityBadgeProps)
     failed = 0,
     interrupted = 0,
   } = useSourceActivity()?.counts ?? {};
-  const text = [
+  const parts = [
     graphOrganization === "running" && t("sidebar.graphOrganizationRunning"),
     graphOrganization === "result" && t("sidebar.graphOrganizationResult"),
     running && t("sidebar.running", { count: running }),
     waiting && t("sidebar.waiting", { count: waiting }),
     failed + interrupted && t("sidebar.broken", { count: failed + interrupted }),
-  ]
-    .filter(Boolean)
-    .join(" · ");
-  if (!text) return null;
+  ].filter(Boolean);
+  if (parts.length === 0) return null;
   const isAtWork = running > 0 || graphOrganization === "running";
   return (
     <button
@@ -44,7 +42,15 @@ export function ActivityBadge({ graphOrganization, onOpen }: ActivityBadgeProps)
           isAtWork && "motion-safe:animate-breathe",
         )}
       />
-      <span className="min-w-0 flex-1">{text}</span>
+      {/* The line breaks between its parts, not inside them. */}
+      <span className="flex min-w-0 flex-1 flex-wrap gap-x-1">
+        {parts.map((part, place) => (
+          <span key={place}>
+            {part}
+            {place < parts.length - 1 && " · "}
+          </span>
+        ))}
+      </span>
       <ChevronRight size={12} aria-hidden className="shrink-0" />
     </button>
   );

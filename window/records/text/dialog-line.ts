@@ -1,5 +1,3 @@
-import { formatClock } from "#window/lib";
-
 /** One turn of a conversation. Time and speaker are empty when they are unknown. */
 export interface DialogLine {
   time: string;
@@ -28,16 +26,13 @@ function recordingClock(offsetMs: number): string {
   return hours > 0 ? `${hours}:${clock}` : clock;
 }
 
-export function parseDialogLine(
-  content: string,
-  createdAt: string | null,
-  offsetMs: number | null = null,
-): DialogLine {
+/** The time is the one in the line, or the place in the recording; when a turn was stored says nothing of it. */
+export function parseDialogLine(content: string, offsetMs: number | null = null): DialogLine {
   const line = content.trim();
   const head = FORMS.map((form) => form.exec(line)).find(Boolean);
   const { time, speaker = "" } = head?.groups ?? {};
   return {
-    time: time ?? (offsetMs === null ? formatClock(createdAt) : recordingClock(offsetMs)),
+    time: time ?? (offsetMs === null ? "" : recordingClock(offsetMs)),
     speaker: speaker.trim(),
     text: line.slice(head?.[0].length),
   };

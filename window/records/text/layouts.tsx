@@ -79,21 +79,25 @@ export const ConversationLayout = memo(function ConversationLayout({ pages }: La
     () =>
       pages
         .flatMap(({ items }) => items)
-        .map(({ chunkId, redacted, content, createdAt, offsetMs }) => ({
+        .map(({ chunkId, redacted, content, offsetMs }) => ({
           chunkId,
           redacted,
-          ...parseDialogLine(content, createdAt, offsetMs),
+          ...parseDialogLine(content, offsetMs),
         })),
     [pages],
   );
   const colours = speakerColours(lines);
+  const hasTimes = lines.some(({ time }) => time);
   return lines.map(({ chunkId, redacted, time, speaker, text }) => (
     <div
       key={chunkId}
       data-chunk-id={chunkId}
-      className="grid grid-cols-[3rem_4.5rem_1fr] items-baseline gap-2 py-1.5"
+      className={classes(
+        "grid items-baseline gap-2 py-1.5",
+        hasTimes ? "grid-cols-[3rem_4.5rem_1fr]" : "grid-cols-[4.5rem_1fr]",
+      )}
     >
-      <span className="font-mono text-[10px] text-hint">{time}</span>
+      {hasTimes && <span className="font-mono text-[10px] text-hint">{time}</span>}
       <span
         className={classes("text-[12px]", SPEAKER_COLOURS[colours.get(speaker)!] ?? "text-hint")}
       >

@@ -50,11 +50,11 @@ test.each([
   ["\n我: see you at 12:30 tomorrow", 3_725_000, ["1:02:05", "我", "see you at 12:30 tomorrow"]],
   ["HTTPS://example.com", null, ["", "", "HTTPS://example.com"]],
 ])("%j is read as a turn", (content, offsetMs, [time, speaker, text]) => {
-  expect(parseDialogLine(content, null, offsetMs)).toEqual({ time, speaker, text });
+  expect(parseDialogLine(content, offsetMs)).toEqual({ time, speaker, text });
 });
 
 test("the user has the first colour, whoever speaks first", () => {
-  const lines = ["Guest: hi", "nobody", "我: hello"].map((line) => parseDialogLine(line, null));
+  const lines = ["Guest: hi", "nobody", "我: hello"].map((line) => parseDialogLine(line));
   expect(Object.fromEntries(speakerColours(lines))).toEqual({ 我: 0, Guest: 1 });
 });
 

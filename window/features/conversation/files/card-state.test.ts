@@ -18,7 +18,9 @@ test.each([
     "Not described · model has no vision",
   ],
   [[{ extractStatus: "done" }, { extractStatus: "interrupted" }], "Processing failed"],
-  [[{ extractStatus: "queued" }], "Saved to memory"],
+  [[{ extractStatus: "done" }, { extractStatus: "queued" }], "Saved · queued"],
+  [[{ extractStatus: "cancelled" }], "Saved · processing cancelled"],
+  [[{ extractStatus: "done" }], "Saved to memory"],
   [
     [
       { extractStatus: "done", tally },

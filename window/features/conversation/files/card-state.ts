@@ -9,9 +9,11 @@ export interface CardState {
     | "loading"
     | "gone"
     | "running"
+    | "queued"
     | "waiting"
     | "undescribed"
     | "failed"
+    | "cancelled"
     | "done";
   text: string;
 }
@@ -55,11 +57,14 @@ export function cardState(
       text: t(hasImage ? "agent:sourceState.viewingImage" : "agent:sourceState.processing"),
     };
   }
+  if (that("queued").length) return { phase: "queued", text: t("agent:fileCard.savedQueued") };
   if (that("waiting").length) return { phase: "waiting", text: t("agent:fileCard.savedWaiting") };
   if (that("failed").some(({ failKind }) => failKind === "vision_unsupported"))
     return { phase: "undescribed", text: t("agent:fileCard.undescribed") };
   if (that("failed").length || that("interrupted").length)
     return { phase: "failed", text: t("agent:fileCard.failed") };
+  if (that("cancelled").length)
+    return { phase: "cancelled", text: t("agent:fileCard.savedCancelled") };
   return { phase: "done", text: savedText(records) };
 }
 

@@ -11,10 +11,14 @@ const tones: Partial<Record<CardState["phase"], string>> = {
   rejected: "text-error",
   failed: "text-error",
   running: "text-warning",
+  queued: "text-warning",
   waiting: "text-warning",
   undescribed: "text-warning",
   done: "text-success",
 };
+
+/** The phases in which a file's record can be removed from its card. */
+const REMOVABLE = new Set<CardState["phase"]>(["done", "queued", "cancelled"]);
 
 /** A small action in a card's line of text. */
 export function LineButton(props: ButtonProps) {
@@ -90,7 +94,7 @@ export function StateLine({ name, state: { phase, text }, sourceIds, onSave }: S
           {t("fileCard.save")}
         </SaveButton>
       )}
-      {phase === "done" && sourceIds.length === 1 && <RemoveButton sourceId={sourceIds[0]!} />}
+      {REMOVABLE.has(phase) && sourceIds.length === 1 && <RemoveButton sourceId={sourceIds[0]!} />}
     </>
   );
 }

@@ -76,6 +76,8 @@ test("two libraries go into one file with a password, and come back on a compute
   await password.fill("correct horse");
   await press(there, "Verify again");
   await press(there, "Restore this backup");
+  await there.getByText("Restore and replace local data?").waitFor();
+  expect(await there.getByText("Keep the app open").count()).toBe(0);
   await Promise.all([there.waitForEvent("load"), press(there, "Restore")]);
 
   await openExport(there);

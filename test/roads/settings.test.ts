@@ -87,6 +87,16 @@ test("the pages lead to each other, and what the user sets is there after a rest
   await page.getByTitle("Back to settings").click();
   await expectCounts(["5", "2", "1"]);
 
+  // Counts that can't be read must not look like an empty library.
+  await page.route("**/export/counts", (route) => route.abort());
+  await page.reload();
+  await press("Settings");
+  await shows("Couldn't load");
+  await expectCounts(["—", "—", "—"]);
+  await page.unrouteAll();
+  await press("Retry");
+  await expectCounts(["5", "2", "1"]);
+
   await press("Change name");
   await page.keyboard.press("Escape");
   await press("Change name");
@@ -190,7 +200,8 @@ test("words are answered, the memory is exported, and then erased", async () => 
   await answerPrompt(" 【erase】 ");
   await shows("Erased 1 records, 3 assets, 5 memories and 0 originals");
   await press("Settings");
-  expect(await page.getByRole("definition").allTextContents()).toEqual(["0", "0", "0"]);
+  expect(await page.getByRole("definition").allTextContents()).not.toContain("5");
+  await expectCounts(["0", "0", "0"]);
   await button(/^Local API Reader/).waitFor();
   await press("Dictionary");
   await shows("Nothing to confirm");

@@ -17,6 +17,7 @@ export function ConfirmedDictionary({ query = "" }: { query?: string }) {
   const { t } = useTranslation(["dictionary", "common"]);
   const { data: cards = [], error, isPending } = useConfirmedDictionary();
   const shown = cards.filter((card) => confirmedMatches(card, query));
+  const count = isPending || error ? "—" : shown.length;
 
   function body(): ReactNode {
     if (isPending) return [0, 1].map((bar) => <Skeleton key={bar} className="h-8" />);
@@ -39,7 +40,7 @@ export function ConfirmedDictionary({ query = "" }: { query?: string }) {
   }
 
   return (
-    <Section title={t("dictionary.confirmedHeader", { count: shown.length })}>{body()}</Section>
+    <Section title={t("dictionary.confirmedHeader", { replace: { count } })}>{body()}</Section>
   );
 }
 

@@ -32,7 +32,8 @@ const pick = (choice: ModelChoice) => void saveDefaultModel(choice).catch(toastE
 export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedModelsProps) {
   const { t } = useTranslation("model");
   const { data: providers, error } = useProviders();
-  const prefs = useModelPrefs().data?.prefs;
+  const prefsQuery = useModelPrefs();
+  const prefs = prefsQuery.data?.prefs;
   const { data: catalog } = useAgentModels("kestrilon");
   const { isFetching: isDetecting } = useAgents();
   const candidates = useDefaultCandidates();
@@ -47,6 +48,7 @@ export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedM
       <Section title={t("modelAccess.defaultModel")} help={t("modelAccess.defaultModelHelp")}>
         <DefaultModelCard
           {...candidates}
+          failed={candidates.failed || prefsQuery.isLoadingError}
           prefs={prefs}
           stale={catalog?.defaultModelStale ?? false}
           onPick={pick}

@@ -13,6 +13,8 @@ interface DefaultModelCardProps {
   models: ModelEntry[];
   /** Some may be missing still. */
   loading: boolean;
+  /** The models or the choice among them could not be read. */
+  failed: boolean;
   prefs: ModelPrefs | undefined;
   /** The chosen model can no longer be used. */
   stale: boolean;
@@ -20,8 +22,9 @@ interface DefaultModelCardProps {
 }
 
 /** Shows the default model and lets the user choose another. */
-export function DefaultModelCard({ models, loading, prefs, stale, onPick }: DefaultModelCardProps) {
-  const { t } = useTranslation("model");
+export function DefaultModelCard(props: DefaultModelCardProps) {
+  const { models, loading, failed, prefs, stale, onPick } = props;
+  const { t } = useTranslation(["model", "common"]);
   const [isOpen, setIsOpen] = useState(false);
   const header = useRef<HTMLButtonElement>(null);
   const current = prefs?.defaultModel ?? null;
@@ -31,11 +34,13 @@ export function DefaultModelCard({ models, loading, prefs, stale, onPick }: Defa
     if (active) return active.label;
     if (stale) return t("modelAccess.defaultStale");
     if (loading) return t("modelAccess.listingModels");
+    if (failed) return t("common:loadFailed");
     return current ? t("modelAccess.defaultUnavailable") : t("modelAccess.noDefault");
   }
 
   function detail(): string {
     if (loading && !models.length) return "…";
+    if (!active && failed) return "";
     if (!active) return t(models.length ? "modelAccess.pickOne" : "modelAccess.connectFirst");
     const { id, contextWindow } = active;
     return contextWindow ? `${id} · ${formatTokens(contextWindow)}` : id;

@@ -11,7 +11,11 @@ export function useCodingCatalogs(): Record<string, ReturnType<typeof useAgentMo
 }
 
 /** Every model that can be the default: the own agent's first, then those of agents found here. */
-export function useDefaultCandidates(): { models: ModelEntry[]; loading: boolean } {
+export function useDefaultCandidates(): {
+  models: ModelEntry[];
+  loading: boolean;
+  failed: boolean;
+} {
   const agents = useAgents();
   const own = useAgentModels("kestrilon");
   const catalogs = useCodingCatalogs();
@@ -21,5 +25,6 @@ export function useDefaultCandidates(): { models: ModelEntry[]; loading: boolean
       ...Object.entries(catalogs).flatMap(([agent, { data }]) => cliGroup(agent, data)),
     ],
     loading: [agents, own, ...Object.values(catalogs)].some(({ isLoading }) => isLoading),
+    failed: own.isLoadingError,
   };
 }

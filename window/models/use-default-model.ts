@@ -14,13 +14,14 @@ export type DefaultModel =
 
 /** The default model by the names that the user knows. One that is gone is never replaced. */
 export function useDefaultModel(): DefaultModel {
-  const { data, isLoading } = useEffectiveDefaultModel();
+  const { data } = useEffectiveDefaultModel();
   const { id, stale: isStale } = data ?? {};
   const prefix = id?.includes("/") ? providerOf(id) : "";
   const agent = CODING_AGENTS.includes(prefix) ? prefix : null;
   const catalog = useAgentModels(id ? (agent ?? "kestrilon") : null);
 
-  if (isLoading) return { status: "loading" };
+  // After a failed read the choice is still unknown, which is not the same as having none.
+  if (!data) return { status: "loading" };
   if (!id) return { status: "none" };
   if (isStale) return { status: "unavailable", id };
   if (catalog.isLoading) return { status: "loading" };

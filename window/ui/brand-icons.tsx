@@ -20,8 +20,10 @@ const agents: Record<string, Mark> = {
 };
 
 const kimi: Mark = { initials: "K", tint: tints[2] };
+const zhipu: Mark = { initials: "Z", tint: tints[0] };
 const miniMax: Mark = { initials: "M", tint: tints[1] };
 const vendors: Record<string, Mark> = {
+  anthropic: { initials: "A", tint: tints[1] },
   openai: { initials: "O", tint: tints[3] },
   deepseek: { initials: "D", tint: tints[0] },
   google: { initials: "G", tint: tints[0] },
@@ -29,8 +31,8 @@ const vendors: Record<string, Mark> = {
   xai: { initials: "x", tint: "bg-ink/12 text-ink" },
   "moonshotai-cn": kimi,
   moonshotai: kimi,
-  "zai-coding-cn": { initials: "B", tint: tints[0] },
-  zai: { initials: "Z", tint: tints[0] },
+  "zai-coding-cn": zhipu,
+  zai: zhipu,
   "minimax-cn": miniMax,
   minimax: miniMax,
 };
@@ -84,7 +86,6 @@ export function AgentIcon({ provider, size = 18, className }: AgentIconProps) {
 
 const agentBrands: Record<string, string> = {
   claude: "claude",
-  anthropic: "claude",
   codex: "codex",
   kestrilon: "kestrilon",
 };

@@ -29,7 +29,7 @@ export function ChoiceToggle<Value extends string>({
     <div
       role="radiogroup"
       aria-label={label}
-      className={classes("flex", separate && "flex-wrap justify-end gap-x-4 gap-y-2", className)}
+      className={classes("flex", separate && "flex-wrap justify-end gap-2", className)}
     >
       {options.map((option) => {
         const choice = {

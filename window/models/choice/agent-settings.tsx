@@ -21,8 +21,9 @@ export function AgentSettings() {
     const back = () => setLast({ id: opened.id, isOpen: false });
     return <GroupView group={opened} active={active} onBack={back} />;
   }
+  // The line is as high as three rows, so that the settings below hardly move when the rows arrive.
   if (isDetecting)
-    return <p className="text-[12px] text-hint">{t("agentSettings.detectingCli")}</p>;
+    return <p className="min-h-48.5 text-[12px] text-hint">{t("agentSettings.detectingCli")}</p>;
   return (
     <div className="space-y-2 text-[12px]">
       {error && <p className="text-error">{errorText(error)}</p>}
@@ -79,7 +80,7 @@ function GroupRow({ group, active, autoFocus, onOpen }: GroupRowProps) {
         </span>
       </span>
       {selected && <Check size={14} aria-hidden className="text-accent" />}
-      <ChevronRight size={14} aria-hidden className="text-hint" />
+      {!group.unavailable && <ChevronRight size={14} aria-hidden className="text-hint" />}
     </Button>
   );
 }

@@ -81,7 +81,7 @@ export const PendingWords = memo(function PendingWords({ search }: { search: str
             count > 0 ? "text-error" : "text-hint",
           )}
         >
-          {t("pending", { count })}
+          {t("pending", { replace: { count: data ? count : "—" } })}
         </h2>
         {picked ? (
           <BulkSkip

@@ -14,11 +14,14 @@ export function BackupRow({ busy, run }: Actions) {
   const [, , theme] = useTheme();
   const [prepared, setPrepared] = useState<BackupSummary | null>(null);
   const [saved, setSaved] = useState<string | null>(null);
+  const [isPreparing, setIsPreparing] = useState(false);
 
   async function prepare() {
     setPrepared(null);
     setSaved(null);
-    setPrepared(await unwrap(window.kestrilon.backup.prepare(theme)));
+    setIsPreparing(true);
+    const answer = window.kestrilon.backup.prepare(theme).finally(() => setIsPreparing(false));
+    setPrepared(await unwrap(answer));
   }
 
   async function save(options: SaveOptions) {
@@ -31,7 +34,7 @@ export function BackupRow({ busy, run }: Actions) {
 
   const button = (
     <Button variant="outline" size="sm" disabled={busy} onClick={() => run(prepare)}>
-      {busy && <Spinner />}
+      {isPreparing && <Spinner />}
       {t("prepare")}
     </Button>
   );
@@ -111,7 +114,7 @@ function SaveForm(props: {
 function Option(props: { label: string; checked: boolean; onChange: (checked: boolean) => void }) {
   return (
     <label className="flex cursor-pointer items-center gap-2.5 text-[12.5px]">
-      <Switch checked={props.checked} onCheckedChange={props.onChange} />
+      <Switch size="sm" checked={props.checked} onCheckedChange={props.onChange} />
       {props.label}
     </label>
   );

@@ -20,10 +20,14 @@ export function RestoreRow({ busy, run }: Actions) {
     setPreview(await unwrap(window.kestrilon.backup.preview({ password, choose })));
   }
 
+  async function askToRestore(token: string) {
+    const question = { title: t("confirmTitle"), description: t("confirmBody") };
+    if (await confirm({ ...question, confirmText: t("confirm"), tone: "danger" }))
+      run(() => restore(token));
+  }
+
   /** It runs to its end also when the section is left meanwhile. */
   async function restore(token: string) {
-    const question = { title: t("confirmTitle"), description: t("confirmBody") };
-    if (!(await confirm({ ...question, confirmText: t("confirm"), tone: "danger" }))) return;
     const { theme } = await unwrap(window.kestrilon.backup.restore(token));
     if (theme) setTheme(theme);
     setPassword("");
@@ -32,7 +36,7 @@ export function RestoreRow({ busy, run }: Actions) {
 
   return (
     <Section title={t("restoreTitle")} help={t("restoreHelp")}>
-      <div className="flex flex-wrap items-center gap-2">
+      <div className="flex flex-wrap items-center justify-end gap-2">
         <Input
           type="password"
           autoComplete="off"
@@ -61,7 +65,7 @@ export function RestoreRow({ busy, run }: Actions) {
         <>
           <SummaryBox summary={preview.summary} />
           <div ref={bringIntoView} className="flex scroll-mb-6 justify-end">
-            <Button size="sm" disabled={busy} onClick={() => run(() => restore(preview.token))}>
+            <Button size="sm" disabled={busy} onClick={() => void askToRestore(preview.token)}>
               {t("restore")}
             </Button>
           </div>
@@ -83,19 +87,24 @@ function ContinueButton({ busy, run }: Actions) {
     );
   }, []);
 
-  async function goOn() {
+  async function askToGoOn() {
     const title = t("continue");
     const question = { title, description: t("continueHelp"), confirmText: title };
-    if (!(await confirm({ ...question, tone: "primary" }))) return;
+    if (await confirm({ ...question, tone: "primary" })) run(goOn);
+  }
+
+  async function goOn() {
     await unwrap(window.kestrilon.backup.continueProcessing());
     setPaused(false);
   }
 
   return (
     paused && (
-      <Button variant="outline" size="sm" disabled={busy} onClick={() => run(goOn)}>
-        {t("continue")}
-      </Button>
+      <div className="flex justify-end">
+        <Button variant="outline" size="sm" disabled={busy} onClick={() => void askToGoOn()}>
+          {t("continue")}
+        </Button>
+      </div>
     )
   );
 }

@@ -5,9 +5,7 @@ import { Button, toastError } from "#window/ui";
 export function SavedFile({ path }: { path: string }) {
   return (
     <div className="flex items-center gap-3 rounded-card border border-success/40 bg-success/8 px-3.5 py-2.5">
-      <span title={path} className="min-w-0 flex-1 truncate font-mono text-[11.5px]">
-        {path}
-      </span>
+      <span className="min-w-0 flex-1 font-mono text-[11.5px] wrap-anywhere">{path}</span>
       <Button
         variant="text-accent"
         size="inline"

@@ -11,6 +11,7 @@ import { useExternalTools } from "./use-external-tools.ts";
 /** Lets Claude Code and Codex reach the memory from outside the program, as far as the user allows. */
 export function ExternalToolsPage() {
   const { t } = useTranslation("settings", { keyPrefix: "externalTools" });
+  const { t: common } = useTranslation("common");
   const tools = useExternalTools();
   const [client, setClient] = useState<ExternalClient>("claude");
   const { status, isUnavailable } = tools;
@@ -33,6 +34,11 @@ export function ExternalToolsPage() {
             {isUnavailable && <Failure>{t("unavailable")}</Failure>}
           </div>
         </header>
+        {!status && !isUnavailable && (
+          <div className="border-t border-stone px-5 py-4">
+            <Hint>{common("loading")}</Hint>
+          </div>
+        )}
         {status && (
           <SetupForm
             status={status}

@@ -39,7 +39,9 @@ function SourceTabs({ scan, value, onChange }: SourceTabsProps) {
               <span className="text-[11px] text-hint">
                 {scanSource(scan, kind)?.found === false
                   ? t("notFound")
-                  : t("sessionCount", { count })}
+                  : scan
+                    ? t("sessionCount", { count })
+                    : "—"}
               </span>
             </Button>
           );

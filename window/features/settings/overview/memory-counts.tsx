@@ -2,6 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { useTranslation } from "react-i18next";
 import { routes } from "#api";
 import { api, intlLocale, queryKeys } from "#window/lib";
+import { Button } from "#window/ui";
 
 const COLOURS = [
   ["memory", "text-accent"],
@@ -9,23 +10,43 @@ const COLOURS = [
   ["cognition", "text-dim-3-ink"],
 ] as const;
 
+/** How much the memory holds. A count that is not known is a dash: a zero would say that all is lost. */
 export function MemoryCounts() {
-  const { t } = useTranslation("settings");
-  const { data: counts } = useQuery({
+  const { t } = useTranslation(["settings", "common"]);
+  const {
+    data: counts,
+    isError,
+    refetch,
+  } = useQuery({
     queryKey: queryKeys.memoryCounts(),
     queryFn: ({ signal }) => api(routes.export.counts, { signal }),
     staleTime: 0,
   });
   return (
-    <dl className="flex pb-6">
-      {COLOURS.map(([scope, colour]) => (
-        <div key={scope} className="flex flex-1 flex-col-reverse items-center gap-0.5">
-          <dt className="text-[11.5px] text-hint">{t(`overview.${scope}`)}</dt>
-          <dd className={`font-mono text-[18px] font-bold ${colour}`}>
-            {(counts?.[scope] ?? 0).toLocaleString(intlLocale())}
-          </dd>
-        </div>
-      ))}
-    </dl>
+    <div className="space-y-3 pb-6">
+      <dl className="flex">
+        {COLOURS.map(([scope, colour]) => (
+          <div key={scope} className="flex flex-1 flex-col-reverse items-center gap-0.5">
+            <dt className="text-[11.5px] text-hint">{t(`overview.${scope}`)}</dt>
+            <dd className={`font-mono text-[18px] font-bold ${colour}`}>
+              {counts?.[scope].toLocaleString(intlLocale()) ?? "—"}
+            </dd>
+          </div>
+        ))}
+      </dl>
+      {isError && (
+        <p role="alert" className="flex justify-center gap-2 text-[12px] text-error">
+          {t("common:loadFailed")}
+          <Button
+            variant="text-accent"
+            size="inline"
+            className="text-[12px]"
+            onClick={() => void refetch()}
+          >
+            {t("common:retry")}
+          </Button>
+        </p>
+      )}
+    </div>
   );
 }

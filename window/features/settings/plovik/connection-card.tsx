@@ -49,11 +49,16 @@ export function ConnectionCard({ profileId }: { profileId: string }) {
   return (
     <section className={CARD}>
       <div className="space-y-3 p-5">
-        <header className="flex items-center gap-3">
+        <header className="flex min-h-6.5 items-center gap-3">
           <Link size={18} aria-hidden className="shrink-0 text-accent" />
           <h2 className="flex-1 text-[14px] font-semibold">{t("title")}</h2>
           {state && <StatePill isLive={state === "connected"}>{t(`state.${state}`)}</StatePill>}
         </header>
+        {!status && !failure && (
+          <div className="min-h-10.5">
+            <Hint>{t("loading")}</Hint>
+          </div>
+        )}
         {status && <Parties status={status} isLinked={isLinked} />}
         {status?.configured === false && <Hint>{t("unavailable")}</Hint>}
         {(failure || pair.isError || unlink.isError || status?.lastError) && (
@@ -109,7 +114,7 @@ function Party({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div>
       <dt className="text-[11px] text-hint">{label}</dt>
-      <dd className="mt-1 text-[16px] wrap-anywhere">{children}</dd>
+      <dd className="mt-1 text-[14px] wrap-anywhere">{children}</dd>
     </div>
   );
 }

@@ -31,7 +31,7 @@ export function ThinkingChoice({ label, model, value, onChange }: ThinkingChoice
       <span className="text-[12px] text-hint">{label}</span>
       <ChoiceToggle
         separate
-        className="justify-start gap-x-2"
+        className="justify-start"
         label={label}
         options={[standard, ...levels]}
         value={value ?? ""}

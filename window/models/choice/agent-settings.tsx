@@ -26,7 +26,11 @@ export function AgentSettings() {
     return <p className="min-h-48.5 text-[12px] text-hint">{t("agentSettings.detectingCli")}</p>;
   return (
     <div className="space-y-2 text-[12px]">
-      {error && <p className="text-error">{errorText(error)}</p>}
+      {error && (
+        <p role="alert" className="text-error">
+          {t("modelAccess.readFailed", { message: errorText(error) })}
+        </p>
+      )}
       {isStale && <p className="text-error">{t("modelAccess.defaultStale")}</p>}
       {!error && groups.every(({ unavailable }) => unavailable) && (
         <p className="text-hint">{t("modelAccess.connectFirst")}</p>

@@ -28,7 +28,6 @@ export function WelcomeStep() {
         {t("onboarding.appearance")}
         <ChoiceToggle
           separate
-          className="gap-x-2"
           label={t("ui:theme.label")}
           options={THEMES.map((value) => ({ value, label: t(`ui:theme.${value}`) }))}
           value={preference}

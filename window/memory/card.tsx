@@ -15,11 +15,13 @@ interface FloatingCardProps extends ComponentProps<"section"> {
   onClose?: (() => void) | undefined;
   /** Whether the stage has zoom buttons, which the card must leave free. */
   aboveControls?: boolean;
+  /** Actions that stay in sight below the scrolling content. */
+  footer?: ReactNode;
 }
 
 /** The frame of every card at the upper right of a stage. Its content scrolls under the close button. */
 export function FloatingCard(props: FloatingCardProps) {
-  const { label, onClose, aboveControls = true, className, children, ...section } = props;
+  const { label, onClose, aboveControls = true, footer, className, children, ...section } = props;
   const { t } = useTranslation("common");
   return (
     <section
@@ -35,6 +37,11 @@ export function FloatingCard(props: FloatingCardProps) {
       <div className="my-2 min-h-0 space-y-3 overflow-y-auto overscroll-contain px-4.5 py-2.5">
         {children}
       </div>
+      {footer && (
+        <footer className="mx-4.5 -mt-1.5 flex flex-wrap gap-x-4 gap-y-1.5 border-t border-stone pt-3 pb-4.5">
+          {footer}
+        </footer>
+      )}
       {onClose && (
         <DismissIconButton
           label={t("close")}

@@ -52,8 +52,8 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
       y: self.y + UNDATED_Y * scale - 16,
       w: RING_LABEL_WIDTH,
     });
-  // The user's own disc is as high as two labels.
-  const selfBoxes = [-4, 12].map((down) => ({ x: self.x, y: self.y + down, w: 42 }));
+  // The user's own disc is as high as three labels.
+  const selfBoxes = [-12, 0, 12].map((down) => ({ x: self.x, y: self.y + down, w: 42 }));
   const labels = active
     ? relationLabels(drawn, focus, [...bandLabels, ...selfBoxes], width)
     : undefined;

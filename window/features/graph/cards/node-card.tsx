@@ -96,8 +96,22 @@ export function NodeCard(props: NodeCardProps) {
   const isTopic = node.assetClass === "nav";
   const description = detail?.description || node.description;
   const request = t(isTopic ? "growth.manageTopicPrompt" : "growth.manageNodePrompt");
+  const actions = (
+    <>
+      <CardLink onClick={() => props.onAsk(node)}>{t("growth.ask")}</CardLink>
+      {onManagePrompt && (
+        <CardLink
+          onClick={() =>
+            onManagePrompt(memoryManagementPrompt({ kind: "node", id, name }, request))
+          }
+        >
+          {t(isTopic ? "growth.manageTopic" : "growth.manageInChat")} ↗
+        </CardLink>
+      )}
+    </>
+  );
   return (
-    <FloatingCard label={name} onClose={props.onClose}>
+    <FloatingCard label={name} footer={actions} onClose={props.onClose}>
       <header className="space-y-1 pr-6">
         <KindLine node={node} nodeVM={props.nodeVM} />
         <h2 className="text-[15px] leading-5.5 font-semibold wrap-anywhere">{name}</h2>
@@ -148,18 +162,6 @@ export function NodeCard(props: NodeCardProps) {
           onManagePrompt={onManagePrompt}
         />
       )}
-      <footer className="flex flex-wrap gap-x-4 gap-y-1.5 border-t border-stone pt-3">
-        <CardLink onClick={() => props.onAsk(node)}>{t("growth.ask")}</CardLink>
-        {onManagePrompt && (
-          <CardLink
-            onClick={() =>
-              onManagePrompt(memoryManagementPrompt({ kind: "node", id, name }, request))
-            }
-          >
-            {t(isTopic ? "growth.manageTopic" : "growth.manageInChat")} ↗
-          </CardLink>
-        )}
-      </footer>
     </FloatingCard>
   );
 }

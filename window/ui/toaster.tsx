@@ -41,10 +41,10 @@ function Toast({ id, text, tone, title, action }: ToastItem) {
   );
 }
 
-/** Draws the notices over the upper middle of the area that it stands in. */
+/** Draws the notices over the upper middle of the area that it stands in, clear of a chat's header. */
 export function Toaster() {
   return (
-    <div className="pointer-events-none absolute inset-x-4 top-21 z-55 flex flex-col items-center gap-2">
+    <div className="pointer-events-none absolute inset-x-4 top-28 z-55 flex flex-col items-center gap-2">
       {useStore(toasts).map((item) => (
         <Toast key={item.id} {...item} />
       ))}

@@ -3,13 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { sampleLibrary } from "../sample/library.ts";
 import { openSample, type Sample } from "../sample/index.ts";
 import { LIFE, TOPICS } from "../samples/life/index.ts";
 import { tour } from "../tour/tour.ts";
-
-// Making the sample takes long, and is no part of a test's own time.
-beforeAll(sampleLibrary);
 
 let sample: Sample;
 beforeAll(async () => void (sample = await openSample()));

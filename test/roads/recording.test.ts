@@ -22,8 +22,7 @@ async function records(page: Page) {
 
 async function enterAccessKey(page: Page): Promise<void> {
   await press(page, "Settings");
-  await press(page, "Add model");
-  await press(page, /Manage connected models/);
+  await press(page, "Model access");
   const card = page.getByRole("listitem").filter({ hasText: /^Kestrilon/ });
   await card.getByRole("button", { name: "Add key" }).click();
   await card.locator("input").fill(ACCESS_KEY);

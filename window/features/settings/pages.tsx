@@ -52,7 +52,9 @@ interface Page {
 }
 
 function Overview({ show }: PageProps) {
-  return <OverviewPage onAddModel={() => show("models-add")} />;
+  return (
+    <OverviewPage onModelAccess={() => show("models")} onAddModel={() => show("models-add")} />
+  );
 }
 
 function ModelAccess({ view, show }: PageProps) {

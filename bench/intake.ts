@@ -1,5 +1,6 @@
 // Whether taking records in slows down while the same 2,000 people come up again and again, and how
-// long one record of 3,000 near-equal sentences holds the event loop: node bench/intake.ts [records]
+// long one record of 3,000 near-equal sentences holds the event loop.
+// Run: npm run bench -- intake [records]
 import { mkdtempSync, rmSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";

@@ -80,6 +80,7 @@ export async function runEntry(
     );
   } finally {
     noteNetwork(false);
+    await store.log.catchUp();
   }
 }
 

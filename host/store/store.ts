@@ -55,6 +55,7 @@ export class SqliteStoreImpl {
   readonly meta: SqliteMetaStore;
   /** What takes deleted words out of the file. */
   readonly erasure: Erasure;
+  readonly log: Pick<SqlDatabase["log"], "catchUp">;
   readonly readers = new Readers();
 
   readonly #db: SqlDatabase;
@@ -87,6 +88,7 @@ export class SqliteStoreImpl {
     this.admin = new SqliteAdminStore(db, userId, path);
     this.meta = new SqliteMetaStore(db);
     this.erasure = new Erasure(db);
+    this.log = db.log;
     this.libraryId = this.meta.get("library_id") ?? "";
   }
 

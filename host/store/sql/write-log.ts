@@ -1,4 +1,5 @@
 import type { DatabaseSync } from "node:sqlite";
+import { setTimeout as wait } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 
 /** What the thread of a log is doing; it and the host change this in shared memory. */
@@ -10,6 +11,8 @@ export type LogWorkerData = { path: string; state: Int32Array };
 const FOLDED_FROM_PAGES = 4000;
 /** A log begins anew only when it is folded in whole. From this size on, commits see to that themselves. */
 const LONGEST_LOG_PAGES = 16_000;
+/** From this size on, a writer that can wait lets the thread catch up; it looks so often, and at most so long. */
+const CATCHING_UP = { pages: 10_000, everyMs: 5, mostMs: 1000 };
 /** How long the host waits at most for a fold that is under way, when it needs the file for itself. */
 const STOPPING_MS = 10_000;
 
@@ -34,7 +37,7 @@ export class WriteLog {
 
   /** Asks the thread if at least so many pages wait, and tells whether it was asked. Never throws. */
   foldSoon(pages = FOLDED_FROM_PAGES): boolean {
-    if (!this.#path || this.#waitingPages() < pages) return false;
+    if (!this.#path || this.#pages().waiting < pages) return false;
     const state = this.#state;
     if (
       state &&
@@ -45,6 +48,14 @@ export class WriteLog {
       this.#startThread(this.#path);
     }
     return true;
+  }
+
+  /** Called between two pieces of endless writing, which would never leave the log folded in whole. */
+  async catchUp(): Promise<void> {
+    const end = performance.now() + CATCHING_UP.mostMs;
+    while (this.#pages().all >= CATCHING_UP.pages && this.foldSoon(1) && performance.now() < end) {
+      await wait(CATCHING_UP.everyMs);
+    }
   }
 
   /** Ends the thread; its connection is closed when this returns. A later commit may start another. */
@@ -63,13 +74,13 @@ export class WriteLog {
     this.stopThread();
   }
 
-  #waitingPages(): number {
+  #pages(): { all: number; waiting: number } {
     try {
       const { log, checkpointed } = this.#database.prepare("PRAGMA wal_checkpoint(NOOP)").get()!;
-      return Number(log) - Number(checkpointed);
+      return { all: Number(log), waiting: Number(log) - Number(checkpointed) };
     } catch {
-      // SQLite doesn't tell while this connection is in the middle of reading.
-      return 0;
+      // SQLite doesn't tell while this connection is in the middle of reading, or closed.
+      return { all: 0, waiting: 0 };
     }
   }
 

@@ -8,6 +8,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import type { Page } from "playwright-core";
 import { provideBrowser } from "#platform";
 import { drivePage } from "#test/browser";
 import { markGuided } from "#test/start";
@@ -30,15 +31,15 @@ interface Painted {
   screen: number;
 }
 
-/** After this time the host has loaded all that it will by itself, and given back what starting took. */
-const IDLE_MS = 70_000;
+/** After this time the host has loaded all that it will by itself, and given back what starting and the stage took. */
+const IDLE_MS = 160_000;
 
 /** From the start of a program to what its page has painted. */
 async function firstContent(
   command: string,
   args: string[],
   browserFolder: string,
-  beforeEnd?: (pid: number) => Promise<void>,
+  beforeEnd?: (pid: number, page: Page) => Promise<void>,
 ): Promise<Painted> {
   rmSync(join(browserFolder, "DevToolsActivePort"), { force: true });
   const begin = Date.now();
@@ -68,7 +69,7 @@ async function firstContent(
         screen: performance.timeOrigin + screen.startTime,
       });
     }).observe({ type: "largest-contentful-paint", buffered: true }))`);
-  await beforeEnd?.(child.pid!);
+  await beforeEnd?.(child.pid!, page);
   child.kill("SIGTERM");
   await new Promise((ended) => child.once("exit", ended));
   return { first: painted.first - begin, screen: painted.screen - begin };
@@ -83,7 +84,9 @@ const data = join(folder, "data");
 if (library) cpSync(library, data, { recursive: true });
 markGuided(data);
 
-async function printIdleMemory(pid: number): Promise<void> {
+async function printIdleMemory(pid: number, page: Page): Promise<void> {
+  // A stage in sight keeps the host at work: an empty chat covers it.
+  await page.evaluate(`location.hash = "#/workspace?agent=new"`);
   await wait(IDLE_MS);
   const kilobytes = Number(execFileSync("ps", ["-o", "rss=", "-p", String(pid)]));
   console.log(`the idle host takes ${(kilobytes / 1024).toFixed(0)} MB (at most 150)`);

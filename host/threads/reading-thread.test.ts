@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { vi, expect, onTestFinished, test } from "vitest";
 import { withLocale } from "#requests";
 import { openDatabase } from "#store";
 import type { questions } from "#test/samples/questions-worker";
@@ -46,4 +46,20 @@ test("ending the readers stops a question under way and frees the file; the next
   db.exec("PRAGMA journal_mode = DELETE");
   db.close();
   await expect(thread.ask(store, "setting", "key")).rejects.toThrow("reading_thread_stopped");
+});
+
+test("a thread that is left alone ends, and the next question starts another", async () => {
+  const store = libraryFile();
+  const brief = new ReadingThread<typeof questions>(script, { idleMs: 60_000 });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const first = await brief.ask(store, "surroundings");
+  // A question under way is never cut off.
+  const second = brief.ask(store, "surroundings");
+  vi.advanceTimersByTime(60_000);
+  expect(await second).toEqual(first);
+  vi.advanceTimersByTime(60_000);
+  expect(await brief.ask(store, "surroundings")).not.toEqual(first);
+  await store.readers.end();
+  store.close();
 });

@@ -36,10 +36,13 @@ export class ReadingEndedError extends Error {
  */
 export class ReadingThread<Known extends Questions> {
   readonly #script: URL;
+  readonly #idleMs: number | undefined;
   readonly #channels = new WeakMap<SqliteStoreImpl, WorkerChannel<ReadingRequest, unknown>>();
 
-  constructor(script: URL) {
+  /** With `idleMs` a thread also ends when it has had no question for so long, and gives its memory back. */
+  constructor(script: URL, { idleMs }: { idleMs?: number } = {}) {
     this.#script = script;
+    this.#idleMs = idleMs;
   }
 
   /** The question sees one state of the library, with everything committed so far, in the caller's language. */
@@ -82,7 +85,7 @@ export class ReadingThread<Known extends Questions> {
     const { userId, path } = store;
     const workerData: ReadingWorkerData = { script: this.#script.href, userId, path };
     const start = () => new Worker(READING_WORKER, { workerData, execArgv: [] });
-    const channel = new WorkerChannel<ReadingRequest, unknown>(start, STOPPED);
+    const channel = new WorkerChannel<ReadingRequest, unknown>(start, STOPPED, this.#idleMs);
     const end = (): Promise<void> => {
       this.#channels.delete(store);
       forgetReader();

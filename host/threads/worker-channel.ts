@@ -40,14 +40,23 @@ export class WorkerChannel<Request extends object, Answer> {
   readonly #waiting = new Map<number, PromiseWithResolvers<Answer>>();
   #worker: Peer | undefined;
   #lastId = 0;
+  readonly #idleMs: number | undefined;
+  #idleTimer: NodeJS.Timeout | undefined;
+  /** Settles when every worker that was told to end is gone. */
+  #ended: Promise<unknown> = Promise.resolve();
 
-  /** `stopped` is the message of requests that the worker didn't live to answer. */
-  constructor(start: () => Peer, stopped: string) {
+  /**
+   * `stopped` is the message of requests that the worker didn't live to answer. With `idleMs` the worker is
+   * ended when it has had nothing to do for so long.
+   */
+  constructor(start: () => Peer, stopped: string, idleMs?: number) {
+    this.#idleMs = idleMs;
     this.#start = start;
     this.#stopped = stopped;
   }
 
   ask(request: Request): Promise<Answer> {
+    clearTimeout(this.#idleTimer);
     const worker = (this.#worker ??= this.#startWorker());
     const id = ++this.#lastId;
     const answer = Promise.withResolvers<Answer>();
@@ -61,7 +70,7 @@ export class WorkerChannel<Request extends object, Answer> {
   async close(): Promise<void> {
     const worker = this.#worker;
     this.#forget(worker);
-    await worker?.terminate();
+    await (this.#ended = Promise.all([this.#ended, worker?.terminate()]).then(() => {}));
   }
 
   #startWorker(): Peer {
@@ -77,12 +86,15 @@ export class WorkerChannel<Request extends object, Answer> {
     this.#waiting.delete(answer.id);
     if ("answer" in answer) asked?.resolve(answer.answer);
     else asked?.reject(new Error(answer.error));
-    if (this.#waiting.size === 0) worker.unref();
+    if (this.#waiting.size > 0 || worker !== this.#worker) return;
+    worker.unref();
+    if (this.#idleMs) this.#idleTimer = setTimeout(() => void this.close(), this.#idleMs).unref();
   }
 
   #forget(worker: Peer | undefined, exitCode?: number | null): void {
     if (worker !== this.#worker) return;
     this.#worker = undefined;
+    clearTimeout(this.#idleTimer);
     for (const { reject } of this.#waiting.values())
       reject(new WorkerStopped(this.#stopped, exitCode));
     this.#waiting.clear();

@@ -3,16 +3,22 @@ import type { questions as ofGraph } from "./graph/graph-worker.ts";
 import type { questions as ofRecords } from "./records-worker.ts";
 import type { questions as ofTimeline } from "./timeline/timeline-worker.ts";
 
+/** The window asks for what it shows every 20 seconds; after this time it looks elsewhere, or is hidden. */
+const KEPT_SHORTLY = { idleMs: 120_000 };
+
 /** Builds the views of the graph, and keeps the last of each kind. */
 export const graphThread = new ReadingThread<typeof ofGraph>(
   new URL("./graph/graph-worker.ts", import.meta.url),
+  KEPT_SHORTLY,
 );
 
 /** A thread of its own, so that the timeline never waits for a view of the graph. */
 export const timelineThread = new ReadingThread<typeof ofTimeline>(
   new URL("./timeline/timeline-worker.ts", import.meta.url),
+  KEPT_SHORTLY,
 );
 
 export const recordsThread = new ReadingThread<typeof ofRecords>(
   new URL("./records-worker.ts", import.meta.url),
+  KEPT_SHORTLY,
 );

@@ -2,8 +2,9 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "playwright-core";
-import type { ServerInfo } from "#api";
+import type { ProfileList, ServerInfo } from "#api";
 import { replaceFile } from "#disk";
 import { NotificationStore } from "#notifications";
 import { HarnessClient } from "#window/lib";
@@ -151,6 +152,17 @@ export async function chatsOf(page: Page): Promise<HarnessClient> {
   const { origin, token } = await page.evaluate<ServerInfo>("kestrilon.getServerInfo()");
   await page.getByRole("complementary").getByLabel("Loading…").waitFor({ state: "detached" });
   return new HarnessClient({ baseUrl: `${origin}/harness`, token });
+}
+
+/** Makes a call of `kestrilon.profiles` as soon as the library is free: after opening it has work of its own. */
+export async function changeProfile(page: Page, call: string): Promise<ProfileList> {
+  for (const end = Date.now() + PATIENCE_MS; ; await wait(50)) {
+    try {
+      return await page.evaluate<ProfileList>(`kestrilon.profiles.${call}`);
+    } catch (error) {
+      if (!/has active tasks/.test(String(error)) || Date.now() > end) throw error;
+    }
+  }
 }
 
 /** Lets files or folders of this computer go over the page, as a file manager does. */

@@ -6,7 +6,7 @@ import { sourceRoutes, type ProfileList, type ServerInfo } from "#api";
 import { sampleLibrary } from "../sample/library.ts";
 import { clientOf } from "../library-client.ts";
 import { openSample } from "../sample/index.ts";
-import { TestProgram } from "../start.ts";
+import { changeProfile, TestProgram } from "../start.ts";
 
 // Making the sample takes long, and is no part of a test's own time.
 beforeAll(sampleLibrary);
@@ -45,7 +45,7 @@ test("two libraries go into one file with a password, and come back on a compute
     page.evaluate(`kestrilon.profiles.create("Work").then(() => true, () => false)`);
   await expect.poll(create).toBe(true);
   await page.evaluate(`kestrilon.setIdentity({ name: "Mira" })`);
-  await page.evaluate(`kestrilon.profiles.switch("default")`);
+  await changeProfile(page, `switch("default")`);
   await sample.show();
   await openExport(page);
   await press(page, "Check and prepare backup");

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ProfileList, ServerInfo } from "#api";
 import { drivePage } from "../browser.ts";
 import { silence, StandInVendor } from "../stand-in-vendor.ts";
-import { TestProgram } from "../start.ts";
+import { changeProfile, TestProgram } from "../start.ts";
 
 let vendor: StandInVendor;
 let program: TestProgram;
@@ -52,7 +52,7 @@ test("libraries are made, left and deleted; one that is busy or broken changes n
   expect(page.url()).not.toContain("agent=");
   expect(await host("getServerInfo()")).toEqual(info);
   await expect(host(`profiles.delete("${work}")`)).rejects.toThrow("in use");
-  await host(`profiles.switch("default")`);
+  await changeProfile(page, `switch("default")`);
   await page.getByText("A question of the first library").click();
   await page.getByText("An answer").waitFor();
   expect(await field().inputValue()).toBe("A draft");
@@ -60,7 +60,7 @@ test("libraries are made, left and deleted; one that is busy or broken changes n
   const folder = join(program.userData, "profiles", work);
   rmSync(folder, { recursive: true });
   writeFileSync(folder, "No folder can be made here");
-  await expect(host(`profiles.switch("${work}")`)).rejects.toThrow("ENOTDIR");
+  await expect(changeProfile(page, `switch("${work}")`)).rejects.toThrow("ENOTDIR");
   expect(await host("getServerInfo()")).toEqual(info);
 
   // The next start begins while this one is still quitting.

@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { readingModel, windowOf } from "../reading-model.ts";
 import { StandInVendor } from "../stand-in-vendor.ts";
-import { chatsOf, TestProgram } from "../start.ts";
+import { changeProfile, chatsOf, TestProgram } from "../start.ts";
 
 let vendor: StandInVendor;
 let program: TestProgram;
@@ -128,7 +128,7 @@ test("a user whose state was damaged skips the guide and keeps agent and model",
   const { prefs } = await (await chatsOf(page)).rpc("prefs/get");
   expect(prefs.defaultModel).toBe("custom-local1/reader");
 
-  await page.evaluate(`kestrilon.profiles.create("Work")`);
+  await changeProfile(page, `create("Work")`);
   await program.stop();
   page = await program.start();
   expect(await page.getByText("Keep your past").count()).toBe(0);

@@ -2,11 +2,11 @@ import { once } from "node:events";
 import { createServer, type AddressInfo } from "node:net";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
-import { externalToolRoutes, type ProfileList, type ServerInfo } from "#api";
+import { externalToolRoutes, type ServerInfo } from "#api";
 import { clientOf } from "../library-client.ts";
 import { outsideClient } from "../outside-client.ts";
 import { StandInVendor } from "../stand-in-vendor.ts";
-import { TestProgram } from "../start.ts";
+import { changeProfile, TestProgram } from "../start.ts";
 
 const { status, create } = externalToolRoutes;
 
@@ -43,7 +43,7 @@ test("a connection needs the port, outlasts a restart, and belongs to its profil
   squatter.close();
 
   let page = await program.start();
-  const { currentId: work } = await page.evaluate<ProfileList>(`kestrilon.profiles.create("Work")`);
+  const { currentId: work } = await changeProfile(page, `create("Work")`);
   const token = (await (await settingsOf(page)).connect()).body.token!;
   await program.stop();
 
@@ -55,7 +55,7 @@ test("a connection needs the port, outlasts a restart, and belongs to its profil
   const recall = () => codex.call("recall", { query: "tea" });
   expect(await recall()).not.toHaveProperty("error");
 
-  await page.evaluate(`kestrilon.profiles.switch("default")`);
+  await changeProfile(page, `switch("default")`);
   await expect(recall()).rejects.toThrow("external_library_paused");
   expect((await settings.state()).connections).toMatchObject([
     { status: "paused", profileName: "Work" },

@@ -7,7 +7,7 @@ import { SUPPORT_EMAIL, SUPPORT_MAILTO, type ExportBundle } from "#api";
 import { createSqliteStore, openDb } from "#store";
 import { sampleEvent, sampleNode, sampleSource } from "../samples/records.ts";
 import { StandInVendor } from "../stand-in-vendor.ts";
-import { TestProgram } from "../start.ts";
+import { changeProfile, TestProgram } from "../start.ts";
 
 /** Five memories, two pieces of knowledge, one insight, and four words of which one has no record. */
 function fillLibrary(userData: string): void {
@@ -191,9 +191,9 @@ test("words are answered, the memory is exported, and then erased", async () => 
   await shows("does not match ERASE");
   await press(/^Erase all memory/);
   await page.getByRole("dialog").waitFor();
-  await page.evaluate(`kestrilon.profiles.create("Work")`);
+  await changeProfile(page, `create("Work")`);
   await page.getByRole("dialog").waitFor({ state: "detached" });
-  await page.evaluate(`kestrilon.profiles.switch("default")`);
+  await changeProfile(page, `switch("default")`);
   await expectCounts(["5", "2", "1"]);
 
   await press(/^Erase all memory/);

@@ -3,7 +3,7 @@ import type { questions as ofGraph } from "./graph/graph-worker.ts";
 import type { questions as ofRecords } from "./records-worker.ts";
 import type { questions as ofTimeline } from "./timeline/timeline-worker.ts";
 
-/** The window asks for what it shows every 20 seconds; after this time it looks elsewhere, or is hidden. */
+/** A thread that nobody has asked for so long gives its memory back; the next question waits for a new one. */
 const KEPT_SHORTLY = { idleMs: 120_000 };
 
 /** Builds the views of the graph, and keeps the last of each kind. */

@@ -41,9 +41,7 @@ test("two libraries go into one file with a password, and come back on a compute
   await page.getByText("Tasks will not be cancelled").waitFor();
 
   await sample.harness.rpc("run/abort", { sessionId: sample.chats.waiting });
-  const create = () =>
-    page.evaluate(`kestrilon.profiles.create("Work").then(() => true, () => false)`);
-  await expect.poll(create).toBe(true);
+  await changeProfile(page, `create("Work")`);
   await page.evaluate(`kestrilon.setIdentity({ name: "Mira" })`);
   await changeProfile(page, `switch("default")`);
   await sample.show();

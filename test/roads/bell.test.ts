@@ -8,7 +8,13 @@ import { clientOf } from "../library-client.ts";
 import { readingModel } from "../reading-model.ts";
 import { announcement, StandInBackend } from "../stand-in-backend.ts";
 import { StandInVendor, type Answer, type VendorRequest } from "../stand-in-vendor.ts";
-import { chatsOf, dropText, TestProgram, type TestProgramOptions } from "../start.ts";
+import {
+  changeProfile,
+  chatsOf,
+  dropText,
+  TestProgram,
+  type TestProgramOptions,
+} from "../start.ts";
 
 let page: Page;
 /** The model waits for this before it says anything. */
@@ -139,7 +145,7 @@ test("the system's notification leads back into its profile, unless a task runs"
   await bell(2).waitFor();
   expect(await page.evaluate("shown[1].body")).toContain("The reply in “Second” is complete.");
 
-  await expect.poll(() => host('profiles.create("Work")').catch(() => null)).not.toBeNull();
+  await changeProfile(page, `create("Work")`);
   await bell(0).waitFor();
   const release = holdModel();
   await askElsewhere("Third", "A long question");

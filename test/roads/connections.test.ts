@@ -8,7 +8,7 @@ import { readingModel } from "../reading-model.ts";
 import { userOf } from "../sample/user.ts";
 import { claudeLine, codexLine, stamp, writeLines } from "../samples/cli-sessions.ts";
 import { StandInVendor } from "../stand-in-vendor.ts";
-import { TestProgram } from "../start.ts";
+import { changeProfile, TestProgram } from "../start.ts";
 
 let vendor: StandInVendor;
 let program: TestProgram;
@@ -100,8 +100,7 @@ test("many sessions are asked about first, and a change of profile ends their im
   await page.route("**/cli-sessions/import", async (route) => {
     const response = await route.fetch();
     // The switch is refused while the batch is read, and while its topics are looked at.
-    const create = `kestrilon.profiles.create("Work").then(() => true, () => false)`;
-    await expect.poll(() => page.evaluate(create)).toBe(true);
+    await changeProfile(page, `create("Work")`);
     await route.fulfill({ response });
   });
   await press("Start import");

@@ -45,8 +45,7 @@ test("libraries are made, left and deleted; one that is busy or broken changes n
   await page.getByText("An answer").waitFor();
   await field().fill("A draft");
 
-  const create = () => host<ProfileList>(`profiles.create("Work")`).catch(() => null);
-  await expect.poll(create).not.toBeNull();
+  await changeProfile(page, `create("Work")`);
   const { currentId: work } = await host<ProfileList>("profiles.list()");
   await page.getByText("No chats yet").waitFor();
   expect(page.url()).not.toContain("agent=");

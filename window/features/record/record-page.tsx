@@ -62,7 +62,7 @@ export function RecordPage({ sourceId, hit, onOffline, ...actions }: RecordPageP
 
   return (
     <div key={sourceId} className="h-full overflow-y-auto [scrollbar-gutter:stable_both-edges]">
-      <div className="mx-auto w-column pt-8 pb-16">{content()} </div>
+      <div className="mx-auto w-column pt-8 pb-16">{content()}</div>
     </div>
   );
 }

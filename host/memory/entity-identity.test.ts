@@ -51,7 +51,10 @@ test("only what the user confirmed leads to an existing node", () => {
     createdAt: "2026-03-01",
     updatedAt: "2026-03-01",
   });
-  expect(resolveEntity(store, mention({ name: "Other", aliases: [" KL "] }))).toEqual(known);
+  expect(resolveEntity(store, mention({ name: "KL" }))).toEqual(known);
+  expect(resolveEntity(store, mention({ name: "field notes", aliases: [" KL "] }))).toEqual(known);
+  // Something else that goes by the same short name.
+  expect(resolveEntity(store, mention({ name: "Kiln Ledger", aliases: ["KL"] })).isNew).toBe(true);
 });
 
 test("candidates come in order: the model's word, equal names, similar names", () => {

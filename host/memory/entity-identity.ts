@@ -32,7 +32,8 @@ export function resolveEntity(store: SqliteStoreImpl, mention: EntityMention): E
   const { kind, existingRef } = mention;
   const names = [mention.name, ...mention.aliases].map((name) => name.trim()).filter(Boolean);
   const normalNames = names.map(normalizeName).filter(Boolean);
-  const target = confirmedTarget(store, names, normalNames, kind);
+  const target =
+    confirmedTarget(store, names) ?? store.graph.names.aliasTarget(normalNames, kind);
   if (target && store.graph.getNode(target)) {
     return { nodeId: target, isNew: false, identityAmbiguous: false, mergeCandidates: [] };
   }
@@ -60,21 +61,25 @@ export function resolveEntity(store: SqliteStoreImpl, mention: EntityMention): E
   return { nodeId: newId("node"), isNew: true, identityAmbiguous, mergeCandidates };
 }
 
-/** The node that the user's dictionary, or else an entity of the same name, gives for the mention. */
+/**
+ * The node that the user's dictionary gives for the mention. Two people may share a short name, so where the
+ * dictionary knows only another name of the mention, the node must bear the mention's own name too.
+ */
 function confirmedTarget(
   store: SqliteStoreImpl,
-  names: readonly string[],
-  normalNames: readonly string[],
-  kind: EntityKind,
+  [ownName = "", ...otherNames]: readonly string[],
 ): string | null {
-  for (const name of names) {
-    const [target] = store.dictionary.confirmedTargets(name);
-    if (target) return target;
-  }
-  return store.graph.names.aliasTarget(normalNames, kind);
+  const [target] = store.dictionary.confirmedTargets(ownName);
+  if (target) return target;
+  const others = otherNames.flatMap((name) => store.dictionary.confirmedTargets(name));
+  const bearsOwnName = (nodeId: string) => {
+    const node = store.graph.getNode(nodeId);
+    return node !== null && namesOf(node).includes(normalizeName(ownName));
+  };
+  return others.find(bearsOwnName) ?? null;
 }
 
-function namesOf({ name, aliases }: KnownName): string[] {
+function namesOf({ name, aliases }: Pick<KnownName, "name" | "aliases">): string[] {
   return [name, ...aliases].map(normalizeName);
 }
 

@@ -79,7 +79,7 @@ export function correctEvidence(
   });
 }
 
-/** Where the quote stands in the version of the record that the old one was taken from. */
+/** Where the quote stands in the version of the record that the old one was taken from, and who speaks there. */
 function locate(
   store: SqliteStoreImpl,
   { sourceId, contentVersion }: EvidenceRecord,
@@ -92,5 +92,6 @@ function locate(
   if (status !== "matched") {
     throw new ManagementRefusal(messages(managingMessages).quoteNotLocated);
   }
-  return parts;
+  const spokenBy = new Map(chunks.map(({ chunkId, speakerRole }) => [chunkId, speakerRole]));
+  return parts.map((part) => ({ ...part, speakerRole: spokenBy.get(part.chunkId)! }));
 }

@@ -35,6 +35,10 @@ test("an attitude is an opinion of the user's own; a new one supersedes it and k
   const relations = store.graph.listEdges(nodeId).map(({ relation }) => relation);
   expect(relations.toSorted()).toEqual(["related_to", "supersedes"]);
   expect(store.graph.getNode(targetId)).toMatchObject({ assertedBy: "author" });
+
+  judge({ stance: "undecided", effectiveFrom: "2020" });
+  const [second] = store.contributions.listByMemory("node", nodeId);
+  expect(second!.assertion).toMatchObject({ validFrom: "2026-02-01", validTo: "2026-02-01" });
 });
 
 test("an attitude began in the past, towards something that exists", () => {

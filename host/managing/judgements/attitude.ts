@@ -152,12 +152,14 @@ function endPeriod(
   store: SqliteStoreImpl,
   previous: Memory,
   supersededBy: string,
-  validTo: string,
+  since: string,
   changes: ChangeAccumulator,
 ): void {
   const contributions = store.contributions.listByMemory("node", previous.id, ["active"]);
   for (const { contribId, assertion, createdAt } of contributions) {
     const validFrom = assertion.validFrom ?? createdAt;
+    // When the new attitude is dated back to before this one, no time is left for which this one held.
+    const validTo = (calendarTime(since) ?? 0) < (calendarTime(validFrom) ?? 0) ? validFrom : since;
     const stancePeriod = { validFrom, validTo, transition: "evolution" };
     const attributes = { ...assertion.attributes, stancePeriod };
     store.contributions.updateAssertion(contribId, { ...assertion, validTo, attributes }, nowIso());

@@ -8,6 +8,7 @@ import { sampleRun } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
 import {
   correctEvidence,
+  decideMerge,
   updateEvent,
   deleteMemorySources,
   recordAttitude,
@@ -215,6 +216,34 @@ test.each([
   ]);
   store.erasure.begin();
   expect(await file.leftOf(["Quokka"])).toEqual([]);
+});
+
+test("a person's names leave the dictionary, and the file, with the last record about them", async () => {
+  using file = openFile();
+  const { store } = file;
+  const person = { assetClass: "entity", kind: "person" } as const;
+  const [quokka, wombat] = ["Quokka Hart", "Wombat Hart"].map((name) =>
+    remember(store, { ...person, name }),
+  );
+  store.merges.propose({
+    candidateId: "merge_1",
+    aId: quokka!.memoryId,
+    bId: wombat!.memoryId,
+    kind: "person",
+    reason: "same_name",
+    status: "pending",
+    createdAt: "2026-03-01T08:00:00.000Z",
+    decidedAt: null,
+  });
+  decideMerge(store, "merge_1", "confirmed");
+  const remove = ({ sourceId }: typeof quokka & object) =>
+    deleteMemorySources(store, { sourceIds: [sourceId], mode: "exclusive" });
+  remove(quokka!);
+  expect(store.dictionary.listConfirmed()).toMatchObject([{ term: "Wombat Hart" }]);
+  remove(wombat!);
+  expect(store.dictionary.listConfirmed()).toEqual([]);
+  store.erasure.begin();
+  expect(await file.leftOf(["Quokka", "Wombat"])).toEqual([]);
 });
 
 test("what only cancelled readings have said goes with the last of their records", () => {

@@ -32,8 +32,7 @@ export function resolveEntity(store: SqliteStoreImpl, mention: EntityMention): E
   const { kind, existingRef } = mention;
   const names = [mention.name, ...mention.aliases].map((name) => name.trim()).filter(Boolean);
   const normalNames = names.map(normalizeName).filter(Boolean);
-  const target =
-    confirmedTarget(store, names) ?? store.graph.names.aliasTarget(normalNames, kind);
+  const target = confirmedTarget(store, names) ?? store.graph.names.aliasTarget(normalNames, kind);
   if (target && store.graph.getNode(target)) {
     return { nodeId: target, isNew: false, identityAmbiguous: false, mergeCandidates: [] };
   }

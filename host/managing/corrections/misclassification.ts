@@ -1,6 +1,6 @@
-import { isBehaviorContribution, type ChangeAccumulator } from "#memory";
-import type { ContributionRecord, SqliteStoreImpl } from "#store";
-import { retractInferences } from "../signals/inference.ts";
+import type { ChangeAccumulator } from "#memory";
+import type { SqliteStoreImpl } from "#store";
+import { behaviorInputs, inferencesFrom, retractInferences } from "../signals/inference.ts";
 import { SIGNAL_BLOCK_PREFIX } from "../signals/settings.ts";
 
 /**
@@ -14,23 +14,13 @@ export function rollbackMisclassifiedCognition(
   changes: ChangeAccumulator,
 ): void {
   const ofNode = store.contributions.listConclusions("node", nodeId, ["active"]);
-  const roots = new Set([nodeId, ...ofNode.flatMap(inputNodeIds)]);
+  const roots = new Set([nodeId, ...ofNode.flatMap((c) => behaviorInputs(c).nodeIds)]);
   for (const root of roots) {
     store.settings.set(SIGNAL_BLOCK_PREFIX + root, { at, reason: "misclassification" });
   }
-  const affected = store.contributions
-    .listBehaviorInferences()
-    .filter(isBehaviorContribution)
-    .filter((c) => c.memoryId === nodeId || inputNodeIds(c).some((input) => roots.has(input)));
+  const affected = inferencesFrom(store, roots, ["active"]);
   for (const [memoryId, inferences] of Map.groupBy(affected, (c) => c.memoryId)) {
     const reason = "cognition:misclassification-rollback";
     retractInferences(store, memoryId, inferences, reason, changes);
   }
-}
-
-function inputNodeIds({ assertion }: ContributionRecord): string[] {
-  const behavior = assertion.attributes?.behavior as
-    | { inputRefs?: { nodeIds?: string[] } }
-    | undefined;
-  return behavior?.inputRefs?.nodeIds ?? [];
 }

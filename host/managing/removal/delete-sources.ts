@@ -2,6 +2,7 @@ import { reprojectMany, withMemoryTx, type MemoryTxResult } from "#memory";
 import type { DeletionMode, MemoryRef, SourceDeletionImpact, SqliteStoreImpl } from "#store";
 import { managementContext, type ManagementInput } from "../management.ts";
 import { reconcileDeletedMembers } from "./deleted-members.ts";
+import { deleteLostInferences } from "./lost-inferences.ts";
 
 export type SourceDeletionInput = ManagementInput & {
   sourceIds: string[];
@@ -54,8 +55,9 @@ export function deleteMemorySources(
     reprojectMany(store, impact.reproject, "delete-sources", changes);
     if (mode !== "keep_structure") {
       const isCascade = mode === "cascade";
+      const inferred = deleteLostInferences(store, nodeIds, changes);
       const deleted = {
-        nodeIds: isCascade ? nodeIds : impact.exclusiveNodes,
+        nodeIds: [...(isCascade ? nodeIds : impact.exclusiveNodes), ...inferred],
         eventIds: isCascade ? eventIds : impact.exclusiveEvents,
       };
       reconcileDeletedMembers(store, { ...deleted, now: management.at }, changes);

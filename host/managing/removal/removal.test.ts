@@ -7,11 +7,13 @@ import { remember } from "#test/samples/memory";
 import { sampleRun } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
 import {
+  applyUserOperation,
   correctEvidence,
   decideMerge,
   updateEvent,
   deleteMemorySources,
   recordAttitude,
+  recordCognitionSignal,
   redactSpan,
   redactText,
   setDeletedMembersReconciler,
@@ -244,6 +246,38 @@ test("a person's names leave the dictionary, and the file, with the last record 
   expect(store.dictionary.listConfirmed()).toEqual([]);
   store.erasure.begin();
   expect(await file.leftOf(["Quokka", "Wombat"])).toEqual([]);
+});
+
+test("what was inferred from a deleted view goes with it, but not what the user added", async () => {
+  using file = openFile();
+  const { store } = file;
+  const adopt = (name: string) => {
+    const says = { name, assetClass: "cognition", kind: "opinion", assertedBy: "author" } as const;
+    const { memoryId: nodeId, evidenceId, sourceId } = remember(store, says);
+    const signals = [1, 2, 5].map((day) =>
+      recordCognitionSignal(store, {
+        nodeId,
+        kind: "execution",
+        evidenceIds: [evidenceId],
+        sessionId: "session_1",
+        runId: `run_${day}`,
+        messageId: "message_1",
+        userQuote: "我已经按这个办法执行了",
+        at: `2026-03-0${day}T08:00:00Z`,
+      }),
+    );
+    return { sourceId, inferredId: signals.at(-1)!.result.nodeId! };
+  };
+  const views = [adopt("Quokka"), adopt("晨跑")];
+  const ownWords = { nodeId: views[1]!.inferredId, patch: { description: "只在夏天" } };
+  applyUserOperation(store, { ...ownWords, operation: "correct", reason: "" });
+  const sourceIds = views.map(({ sourceId }) => sourceId);
+  deleteMemorySources(store, { sourceIds, mode: "exclusive" });
+  expect(store.graph.listNodes()).toMatchObject([
+    { nodeId: views[1]!.inferredId, description: "只在夏天" },
+  ]);
+  store.erasure.begin();
+  expect(await file.leftOf(["Quokka"])).toEqual([]);
 });
 
 test("what only cancelled readings have said goes with the last of their records", () => {

@@ -14,6 +14,7 @@ import {
   type NodeRecord,
   type SqliteStoreImpl,
 } from "#store";
+import type { ContributionStatus } from "#vocabulary";
 import { patchAccess } from "../memory.ts";
 import type { SignalPolicy } from "./policy.ts";
 import type { SignalRecord } from "./record-signal.ts";
@@ -28,6 +29,8 @@ export type BehaviorAudit = {
   inputRefs: { nodeIds: string[]; evidenceIds: string[]; signalIds: string[] };
   signals: Pick<SignalRecord, "runId" | "sessionId" | "messageId" | "userQuote" | "kind" | "at">[];
 };
+
+type BehaviorInputs = Pick<BehaviorAudit["inputRefs"], "nodeIds" | "evidenceIds">;
 
 export type CognitionInference = {
   /** Somebody else's view that has become the user's. */
@@ -125,6 +128,25 @@ function conclude(
   store.evidence.insertMany([evidence]);
   changes.add({ evidenceIds: [evidence.evidenceId] });
   reproject(store, memory.memoryKind, memory.memoryId, "cognition:behavior-inferred", changes);
+}
+
+/** What an inference about the user was drawn from; nothing for any other contribution. */
+export function behaviorInputs({ assertion }: ContributionRecord): BehaviorInputs {
+  const behavior = assertion.attributes?.behavior as Partial<BehaviorAudit> | undefined;
+  const { nodeIds = [], evidenceIds = [] } = behavior?.inputRefs ?? {};
+  return { nodeIds, evidenceIds };
+}
+
+/** What was inferred about the user from any of these views. */
+export function inferencesFrom(
+  store: SqliteStoreImpl,
+  viewIds: ReadonlySet<string>,
+  statuses?: readonly ContributionStatus[],
+): ContributionRecord[] {
+  return store.contributions
+    .listBehaviorInferences(statuses)
+    .filter(isBehaviorContribution)
+    .filter((inference) => behaviorInputs(inference).nodeIds.some((id) => viewIds.has(id)));
 }
 
 /** Takes back what was inferred about the user from behaviour, with the links that came with it. */

@@ -212,7 +212,10 @@ export class SqliteAdminStore {
         ids,
       );
       // A word that meant what is gone would go on naming it, and the user would not be asked again.
-      this.#delete(`user_dictionary WHERE status = 'confirmed' AND target_node_id IN ${LISTED}`, ids);
+      this.#delete(
+        `user_dictionary WHERE status = 'confirmed' AND target_node_id IN ${LISTED}`,
+        ids,
+      );
       this.#db
         .prepare(
           `UPDATE user_dictionary SET target_node_id = NULL WHERE target_node_id IN ${LISTED}`,

@@ -43,6 +43,20 @@ test("a model is made to return the result through a tool", async () => {
   });
 });
 
+test("nulls count as absent, and a list may come as its text", async () => {
+  const items = z.array(z.object({ name: z.string(), note: z.string().optional() }));
+  const answer = {
+    title: null,
+    items: ' [{"name": "[Tea]", "note": null}]',
+    none: "[]",
+    raw: "[x",
+  };
+  const lists = z.object({ items, none: items, raw: z.string(), title: z.string().default("") });
+  vendor.answer(result(answer));
+  const { object } = await engineOn(vendor).generateObject({ ...question, schema: lists });
+  expect(object).toEqual({ title: "", items: [{ name: "[Tea]" }], none: [], raw: "[x" });
+});
+
 test("a model that thinks first is asked again without force, once and for all", async () => {
   const engine = engineOn(vendor);
   vendor.answer(fail(400, "Thinking mode does not support this tool_choice"));

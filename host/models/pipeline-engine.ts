@@ -1,5 +1,6 @@
 import {
   ModelOverflowError,
+  stripNulls,
   toJsonSchema,
   TransientModelError,
   usageOf,
@@ -10,7 +11,7 @@ import {
   type ImageInput,
   type ObjectInput,
 } from "#engine";
-import { parseObject } from "#text";
+import { isObject, parseObject } from "#text";
 import { callModel, type CallPolicy, type ModelCall } from "./call-model.ts";
 import {
   getSupportedThinkingLevels,
@@ -96,7 +97,7 @@ export function createPipelineEngine({ models, model, policy }: EngineOptions): 
         return askForResult(input, parameters);
       });
       // The value that was refused helps the user to judge the model.
-      const object = input.schema.parse(resultOf(message), { reportInput: true });
+      const object = input.schema.parse(withoutHabits(resultOf(message)), { reportInput: true });
       return { object, usage: usage(message, startedAt) };
     },
 
@@ -184,6 +185,16 @@ function resultOf(message: AssistantMessage): unknown {
   const written = parseObject(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1));
   if (written) return written;
   throw new Error(`模型没有调用 emit_result(stopReason=${message.stopReason})`);
+}
+
+/** Many models write null for a field that they leave out, and some a long list as its JSON text. */
+function withoutHabits(result: unknown): unknown {
+  if (!isObject(result)) return result;
+  const fields = Object.entries(result).map(([name, value]) => {
+    const isListText = typeof value === "string" && /^\s*\[\s*[{\]]/.test(value);
+    return [name, (isListText && parseObject(`{"list":${value}}`)?.list) || value];
+  });
+  return stripNulls(Object.fromEntries(fields));
 }
 
 const textOf = ({ content }: AssistantMessage): string =>

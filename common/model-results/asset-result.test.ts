@@ -83,6 +83,21 @@ test.for([
   });
 });
 
+test("bare quotes are evidence, and a name does for a forgotten id", () => {
+  const { id: _, ...nameless } = asset;
+  const evidence = ["水在零度", { quote: "结冰" }];
+  const { assets } = read({
+    assets: [
+      { ...nameless, evidence },
+      { ...asset, evidence: "结冰" },
+    ],
+  });
+  expect(assets).toMatchObject([
+    { id: asset.name, evidence: [{ quote: "水在零度" }, { quote: "结冰" }] },
+    { id: "a1", evidence: [{ quote: "结冰" }] },
+  ]);
+});
+
 test("states that do not fit the kind are refused to models and forgiven when read", () => {
   const odd = { ...asset, resolutionState: "open" };
   expect(AssetChangeStrict.safeParse(odd).error?.issues).toMatchObject([

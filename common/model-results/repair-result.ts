@@ -15,6 +15,7 @@ import {
   type Synonyms,
   fixEnumField,
   fixEnumList,
+  fixEvidence,
   fixScope,
   pickEnum,
   stripNulls,
@@ -97,11 +98,18 @@ function normalizeEdgeChange(value: unknown): unknown {
  */
 export function normalizeAssetResult(value: unknown): unknown {
   if (!isObject(value)) return value;
-  let result = mapList(value, "assets", (item) => normalizeAssetEnums(stripNulls(item)));
-  result = mapList(result, "edges", (item) => normalizeEdgeChange(stripNulls(item)));
-  result = mapList(result, "memory_events", (item) => normalizeMemoryEventChange(stripNulls(item)));
+  let result = mapList(value, "assets", (item) => normalizeAssetEnums(withId(plainItem(item))));
+  result = mapList(result, "edges", (item) => normalizeEdgeChange(plainItem(item)));
+  result = mapList(result, "memory_events", (item) => normalizeMemoryEventChange(plainItem(item)));
   result = mapList(result, "dictionary", stripNulls);
   return dropUnresolvedAssets(dropNullEdges(result));
+}
+
+const plainItem = (item: unknown) => fixEvidence(stripNulls(item));
+
+/** References may use an item's name as well, so that does for a forgotten id. */
+function withId(asset: unknown): unknown {
+  return isObject(asset) ? withField(asset, "id", asset.id ?? asset.name) : asset;
 }
 
 function mapList(result: Loose, field: string, repair: (item: unknown) => unknown): Loose {

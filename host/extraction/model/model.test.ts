@@ -37,14 +37,54 @@ test.each([
 
 test("a refused answer is told to the user by its place, and to the log without its words", async () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();
-  const { engine } = answersInTurn(invalid, { ...answer("好"), tags: [1, "秘密".repeat(40)] });
+  const { engine } = answersInTurn(invalid, {
+    ...answer("好"),
+    tags: 1,
+    assets: "秘密".repeat(40),
+  });
   const outcome = await callModel(callOf(engine));
   expect(outcome).toEqual({
     ok: false,
-    error: "模型输出的格式不合规(tags[0] = 1),可以重试",
+    error: "模型输出的格式不合规(tags = 1),可以重试",
   });
   expect(warn.mock.calls.flat().join()).toMatch(/第 1 次.*第 2 次/);
   expect(warn.mock.calls.flat().join()).not.toMatch(/秘密|secret/);
+});
+
+test("when the second answer is invalid too, what is sound in it counts", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const claim = { id: "a", assetClass: "knowledge", kind: "claim", name: "冰" };
+  const classification = { content: { knowledge: 1 }, attribution: { self: 1 } };
+  const flawed = {
+    ...answer("好", [
+      { ...claim, id: "odd", aliases: [1, "霜"], action: "merge", classification },
+      { ...claim, id: "nameless", name: "" },
+      { ...claim, id: "sound" },
+    ]),
+    edges: [{ relation: "supports", from: "odd" }],
+    memory_events: [
+      { eventType: "event", occurredAt: 2019 },
+      { eventType: "event", title: "化" },
+    ],
+    dictionary: [{ term: "冰", entryType: "nickname", referentKind: "person" }],
+  };
+  const { engine, asked } = answersInTurn(flawed, flawed);
+  const outcome = await callModel(callOf(engine));
+  expect(asked).toHaveLength(2);
+  expect(outcome).toMatchObject({
+    ok: true,
+    result: {
+      assets: [{ id: "odd", aliases: ["霜"], action: "create" }, { id: "sound" }],
+      edges: [],
+      memory_events: [{ title: "化" }],
+      dictionary: [],
+    },
+  });
+  expect(outcome).not.toHaveProperty("result.assets.0.classification");
+
+  const unsound = answer("好", [{ ...claim, name: "" }]);
+  const { engine: other } = answersInTurn(unsound, unsound);
+  expect(await callModel(callOf(other))).toMatchObject({ ok: false });
 });
 
 test("too much text is reported at once", async () => {

@@ -16,17 +16,15 @@ import {
 import { pipelineMessages } from "#records";
 import { messageOf, oneLine, shorten } from "#text";
 import { z } from "zod";
+import { usablePart } from "./usable-part.ts";
 
 /**
  * What a model is asked for. Strict output channels make every member mandatory, so those that no
  * model needs to fill are left out.
  */
-const ModelAssetResult = z.preprocess(
-  normalizeAssetResult,
-  AssetResultStrict.omit({ notes: true, consumed: true }).extend({
-    dictionary: z.array(DictionaryDraft.required({ referentKind: true })).default([]),
-  }),
-);
+const ModelAssetResult = AssetResultStrict.omit({ notes: true, consumed: true }).extend({
+  dictionary: z.array(DictionaryDraft.required({ referentKind: true })).default([]),
+});
 
 /** One window as it is put to the model. */
 export type WindowCall = {
@@ -53,7 +51,7 @@ export async function callModel(call: WindowCall): Promise<CallOutcome> {
   let outcome: CallOutcome = { ok: false, error: "" };
   for (let attempt = 1; attempt <= tries; attempt++) {
     try {
-      const result = await ask(call, call.blocks);
+      const result = await ask(call, call.blocks, attempt === tries);
       outcome = { ok: true, result };
       if (result.summary.trim()) break;
     } catch (error) {
@@ -78,7 +76,7 @@ export async function gleanWindow(
   first: AssetResult,
 ): Promise<AssetResult | null> {
   try {
-    return await ask(call, [...call.blocks, gleaningBlock(first)]);
+    return await ask(call, [...call.blocks, gleaningBlock(first)], true);
   } catch (error) {
     if (!call.signal?.aborted) {
       console.warn(`${labelOf(call)} 补漏轮失败,只用第一轮:${failureForLog(error)}`);
@@ -87,12 +85,26 @@ export async function gleanWindow(
   }
 }
 
-async function ask(call: WindowCall, blocks: readonly string[]): Promise<AssetResult> {
+/** The last time, one odd field must not cost all that the model found: what is sound counts. */
+async function ask(
+  call: WindowCall,
+  blocks: readonly string[],
+  isLastTry: boolean,
+): Promise<AssetResult> {
   const { engine, system, window, signal } = call;
+  const read = (answer: unknown) => {
+    const repaired = normalizeAssetResult(answer);
+    const part = isLastTry ? usablePart(ModelAssetResult, repaired) : repaired;
+    if (part !== repaired) {
+      const { error } = ModelAssetResult.safeParse(repaired);
+      console.warn(`${labelOf(call)} 略去不合格式的部分:${failureForLog(error)}`);
+    }
+    return part;
+  };
   const { object } = await engine.generateObject({
     system,
     messages: [{ role: "user", content: windowMessage(blocks, window.text) }],
-    schema: ModelAssetResult,
+    schema: z.preprocess(read, ModelAssetResult),
     maxOutputTokens: config.KESTRILON_EXTRACT_MAX_TOKENS,
     signal,
   });
@@ -119,7 +131,7 @@ function gleaningBlock({ assets, memory_events: events, dictionary }: AssetResul
       : "资产:没有",
     events.length > 0 && `事件 ${events.length} 条:${listed(events.map(({ title }) => title))}`,
     dictionary.length > 0 && `词典候选:${listed(dictionary.map(({ term }) => term))}`,
-    "【补漏】上面是对“---”之后正文的第一轮结果。请把正文重读一遍,只补第一轮漏掉的:正文明确写出、而上面没有列出的知识、认知、实体和事件。已列出的条目如果缺少应有的引文,可以用同一个名字再给一次,系统会按名字合并。不要重复或改写已列出的条目,不要为了凑数而抽取,也不要从背景块里抽取。没有遗漏时,assets、edges、memory_events 和 dictionary 都给空列表。summary 只写“补漏”两个字,tags 留空。",
+    "【补漏】上面是对“---”之后正文的第一轮结果。请把正文重读一遍,只补第一轮漏掉的:正文明确写出、而上面没有列出的知识、认知、实体和事件。已列出的条目如果缺少应有的引文,可以用同一个名字再给一次,系统会按名字合并。需要引用已列出的条目时(例如新事件的参与者),直接写它的名字。不要重复或改写已列出的条目,不要为了凑数而抽取,也不要从背景块里抽取。没有遗漏时,assets、edges、memory_events 和 dictionary 都给空列表。summary 只写“补漏”两个字,tags 留空。",
   ]
     .filter(Boolean)
     .join("\n");

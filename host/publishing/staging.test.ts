@@ -132,6 +132,21 @@ test("a stretch of time stays one, and a bound time without a text is none", () 
   expect(timeOf(" ", "", { timeStatus: "bound" }).slice(1)).toEqual(["unknown", "unknown"]);
 });
 
+test("what lasted is dated like other times, and no beginning that nobody can read hides an event", () => {
+  const event = { eventType: "event", title: "x" };
+  const spans = [
+    { validFrom: "2019 年", validTo: "2021年3月", dueAt: "下周三" },
+    { validFrom: "last spring", dueAt: "月底前" },
+    { validFrom: "2019", validTo: "年底" },
+  ];
+  const { events } = stage({ memory_events: spans.map((span) => ({ ...event, ...span })) });
+  expect(events.map(({ change }) => change)).toMatchObject([
+    { validFrom: "2019", validTo: "2021-03", dueAt: "2026-10-21" },
+    { validFrom: undefined, dueAt: "月底前" },
+    { validFrom: "2019", validTo: "年底" },
+  ]);
+});
+
 test("the reference date is the one on which a conversation says it started", () => {
   const header = "会话「旅行」开始于 2026-10-20 09:30";
   expect(referenceDateOf(["x", header])).toBe("2026-10-20");

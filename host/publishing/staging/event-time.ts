@@ -71,6 +71,29 @@ export function normalizeEventTime(
   return { ...rest, timePrecision: "unknown", timeStatus: "unknown" };
 }
 
+/**
+ * The event with its other times in ISO form. A stretch of time whose beginning nobody can read would be
+ * drawn nowhere, so it is removed: the event then stands among those without a time.
+ */
+export function normalizeOtherTimes(
+  event: MemoryEventChange,
+  referenceDate: string | null,
+): MemoryEventChange {
+  const today = toDate(referenceDate);
+  const read = (text = "") => {
+    if (parseCalendarDate(text)) return text;
+    return (readDate(text, today) ?? (today && readRelative(text.trim(), today)))?.occurredAt;
+  };
+  const { proposedAt, dueAt, validFrom, validTo } = event;
+  return {
+    ...event,
+    proposedAt: read(proposedAt) ?? proposedAt,
+    dueAt: read(dueAt) ?? dueAt,
+    validFrom: read(validFrom),
+    validTo: read(validTo) ?? validTo,
+  };
+}
+
 /** A model that dates "11月18日" may have guessed the year. This is its date in the nearest year, where no quote gives one. */
 function withQuotedYear(text: string, mentions: readonly DateMention[]): string {
   const date = /^\d{4}-\d{2}-\d{2}/.exec(text)?.[0];

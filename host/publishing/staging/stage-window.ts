@@ -8,7 +8,7 @@ import {
   type MemoryEventChange,
 } from "#model-results";
 import type { CallPolicy, EvidenceLevel } from "#vocabulary";
-import { normalizeEventTime } from "./event-time.ts";
+import { normalizeEventTime, normalizeOtherTimes } from "./event-time.ts";
 import type {
   StagedAsset,
   StagedEdge,
@@ -32,6 +32,8 @@ export function stageWindow(
   const answer = consolidateAssetResult(result);
   const locate = quoteLocator(chunks);
   const referenceDate = options.referenceDate ?? null;
+  const timed = (event: MemoryEventChange) =>
+    normalizeOtherTimes(normalizeEventTime(event, referenceDate, options.yearTexts), referenceDate);
   const entities = answer.assets
     .filter(({ assetClass }) => assetClass === "entity")
     .map(({ name }) => name.trim());
@@ -41,9 +43,7 @@ export function stageWindow(
     tags: answer.tags.filter((tag) => tag.trim()),
     assets: answer.assets.map((asset) => stageAsset(asset, locate)),
     edges: answer.edges.map((edge) => stageEdge(edge, locate)),
-    events: answer.memory_events.map((event, index) =>
-      stageEvent(normalizeEventTime(event, referenceDate, options.yearTexts), index, locate),
-    ),
+    events: answer.memory_events.map((event, index) => stageEvent(timed(event), index, locate)),
     dictionary: answer.dictionary,
     entities: [...new Set(entities)].filter(Boolean),
     dropped: answer.dropped,

@@ -5,6 +5,7 @@ export type WrittenTime = { occurredAt: string; precision: "day" | "week" | "mon
 
 const FULL_DATE = /^(\d{4})[年/.-](\d{1,2})[月/.-](\d{1,2})[日号]?$/;
 const YEAR_MONTH = /^(\d{4})(?:年(\d{1,2})月份?|[/.](\d{1,2}))$/;
+const YEAR = /^(\d{4})年$/;
 const MONTH_DAY = /^(?:(\d{1,2})月(\d{1,2})[日号]?|(\d{1,2})[/.-](\d{1,2}))$/;
 const WEEKDAY = /^([上下本这])个?(?:周|星期|礼拜)([一二三四五六日天])$/;
 
@@ -24,6 +25,8 @@ export function readDate(text: string, today: Temporal.PlainDate | null): Writte
     const occurredAt = `${yearMonth[1]}-${String(month).padStart(2, "0")}`;
     return { occurredAt, precision: "month" };
   }
+  const year = YEAR.exec(written)?.[1];
+  if (year) return { occurredAt: year, precision: "year" };
   if (!today) return null;
   const monthDay = MONTH_DAY.exec(written);
   if (monthDay) {

@@ -51,11 +51,22 @@ export function feedbackBlock(
     );
     return `- ${label}:${advice.join(";")}`;
   });
+  // The model doesn't remember what it answered.
+  const sound = [
+    ...staged.assets.map(({ localId, change }) => [localId, `${change.name}(${change.kind})`]),
+    ...staged.events.map(({ localId, change }) => [
+      localId,
+      `${change.title}(${change.eventType})`,
+    ]),
+  ].flatMap(([id = "", label = ""]) => (byItem.has(id) ? [] : oneLine(label)));
   return [
     `【验证反馈】语义验证在本段上一次的结果里发现了下列高风险条目(第 ${redo} 次重洗)。请把整段重新整理一遍,改正的条目尽量沿用原来的名字:`,
     ...lines,
+    sound.length > 0 && `上一次的其余条目:${sound.join("、")}`,
     "其余条目都没有问题,必须和上一次完全一样:名字不变,不合并,也不要为了保险而删掉。上面没有提到的内容不要新增;summary 仍然只概括本段。",
-  ].join("\n");
+  ]
+    .filter(Boolean)
+    .join("\n");
 }
 
 /** The same risks for the user, one text each. */

@@ -8,6 +8,7 @@ const failureText = defineMessages(
     timeout: "等待模型回复超时，请稍后重试。",
     connection: "网络连接中断，请检查网络后重试。",
     auth: "API key 无效或没有权限，请在「设置 → 模型接入」中检查。",
+    credit: "模型账户的余额或额度已用完，请到模型服务商处充值，或换一个模型。",
     context: "当前对话内容超出了模型的处理范围，请压缩对话或新建对话后重试。",
     rejected: "模型服务未能处理这次内容，请调整内容后重试。",
     request: "模型未能接受这次请求，请调整内容或更换模型后重试。",
@@ -23,6 +24,8 @@ const failureText = defineMessages(
     timeout: "The model took too long to respond. Please try again later.",
     connection: "The connection was interrupted. Check your network and try again.",
     auth: "The API key is invalid or lacks permission. Check Settings → Model access.",
+    credit:
+      "The model account is out of credit. Top it up with the provider, or choose another model.",
     context:
       "This conversation exceeds the model’s context limit. Compact it or start a new conversation.",
     rejected: "The model could not process this content. Adjust it and try again.",

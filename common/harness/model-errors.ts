@@ -36,6 +36,7 @@ const OWN_MESSAGES = [
   "The model still gave no valid reply",
   "The model's output was cut off at its limit",
   "No model selected for this session",
+  "Model not found: ",
   "The disk is full",
   "「自动」模式的安全检查",
   "Auto mode's safety check",
@@ -118,6 +119,9 @@ const CONTEXT =
   /context[_ ]length[_ ]exceeded|context[_ ]overflow|maximum context length|context (?:window|length).*(?:exceed|limit)|prompt (?:is )?too long|ran out of room in the model's context window|上下文.{0,12}(?:超出|过长)/;
 const REJECTED =
   /prompt was flagged|usage polic|content[ _](?:policy|filter|management|moderation)|data_inspection_failed|inappropriate content|safety system|内容审核|内容安全|敏感内容/;
+// A plain "quota exceeded" may pass in a minute; these don't.
+const CREDIT =
+  /insufficient[ _](?:balance|quota|credit|funds)|exceeded_current_quota|credit balance is too low|arrearage|余额不足|欠费/;
 const BUSY =
   /overload|service[ _]unavailable|(?:service|server)s? (?:is |are )?(?:(?:currently|temporarily|too) )*busy|temporarily unavailable|服务繁忙|服务器繁忙/;
 const RATE_LIMIT = /rate[ _]limit|too many requests|请求过于频繁/;
@@ -141,6 +145,7 @@ function kindOf({
   const is = (...expected: number[]) => expected.includes(status);
 
   if (!relayed && is(401, 403)) return "auth";
+  if (!relayed && (is(402) || CREDIT.test(text))) return "credit";
   if (CONTEXT.test(text)) return "context";
   if (REJECTED.test(text)) return "rejected";
   if (is(503, 529) || BUSY.test(text)) return "busy";

@@ -26,6 +26,7 @@ export const ModelFailureKind = z.enum([
   "timeout",
   "connection",
   "auth",
+  "credit",
   "context",
   "rejected",
   "request",

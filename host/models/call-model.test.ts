@@ -12,10 +12,12 @@ afterEach(() => {
   return vendor.close();
 });
 
+const vendors = ["DEEPSEEK", "ANTHROPIC", "OPENAI", "GEMINI"];
+const KEYS = Object.fromEntries(vendors.map((name) => [`${name}_API_KEY`, "k"]));
 const instantly = () => Promise.resolve();
 
 function ask(options: Partial<ModelCall> = {}, model = "deepseek/deepseek-flash") {
-  const { models } = runtimeOn(vendor, { env: { DEEPSEEK_API_KEY: "k", ANTHROPIC_API_KEY: "k" } });
+  const { models } = runtimeOn(vendor, { env: KEYS });
   const [provider = "", id = ""] = model.split("/");
   return callModel({
     models,
@@ -60,6 +62,16 @@ test("a failure that stays is returned after five retries, with delays that grow
   expect(delays).toEqual([500, 1000, 2000, 4000, 5000]);
   expect(error).toMatchObject({ category: "server", summary: "It broke", retryable: true });
 });
+
+test.each(["deepseek", "anthropic", "openai", "google"])(
+  "a refusal by %s begins with its status",
+  async (provider) => {
+    vendor.answer(fail(404, "No such model"));
+    const { message, error } = await ask({}, provider);
+    expect(message.errorMessage).toMatch(/^404\b.*No such model/s);
+    expect(error).toMatchObject({ category: "invalid_request", status: 404 });
+  },
+);
 
 test("what the user has seen is not asked for again", async () => {
   vendor.answer(halfAnAnswer);

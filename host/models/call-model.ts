@@ -122,6 +122,7 @@ async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
   const stall = new AbortController();
   let produced = false;
   let stalledMs: number | null = null;
+  let refusal: number | null = null;
   const watch = (ms: number) =>
     setTimeout(() => {
       stalledMs = ms;
@@ -134,7 +135,10 @@ async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
     const stream = streamReply(call.models, call.model, call.context, {
       ...call.options,
       signal: AbortSignal.any([call.signal, stall.signal]),
-      fetch: observed(call.models.fetch, () => noBytes.refresh()),
+      fetch: observed(call.models.fetch, ({ ok, status }) => {
+        noBytes.refresh();
+        refusal = ok ? null : status;
+      }),
     });
     for await (const event of stream) {
       noBytes.refresh();
@@ -144,6 +148,9 @@ async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
       call.onEvent?.(event);
     }
     const message = await stream.result();
+    if (refusal && message.errorMessage) {
+      message.errorMessage = withStatus(refusal, message.errorMessage);
+    }
     nameCalls(message);
     settleCounts(message.usage);
     settleCounts(message.usage.cost);
@@ -159,15 +166,19 @@ function isOutput(event: AssistantMessageEvent): boolean {
   return "delta" in event && event.delta !== "";
 }
 
+/** Failures are told apart by the status that they begin with. Some wire formats word theirs without. */
+const withStatus = (status: number, text: string): string =>
+  text.startsWith(String(status)) ? text : `${status}: ${text}`;
+
 /** A `fetch` that reports every sign of life, also those that the client swallows. */
-function observed(fetch: Fetch, onBytes: () => void): Fetch {
+function observed(fetch: Fetch, onLife: (response: Response) => void): Fetch {
   return async (input, init) => {
     const response = await fetch(input, init);
-    onBytes();
+    onLife(response);
     if (!response.body) return response;
     const watched = new TransformStream<Uint8Array, Uint8Array>({
       transform(bytes, controller) {
-        onBytes();
+        onLife(response);
         controller.enqueue(bytes);
       },
     });

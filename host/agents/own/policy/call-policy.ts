@@ -58,7 +58,9 @@ export function decidePolicy(input: PolicyInput): Decision {
       return {
         ...askFor("full-access", "本机没有可用的沙箱,这条命令会不受限地执行"),
         askCode: "no_sandbox",
-        rememberKey: NO_SANDBOX_SHELL_KEY,
+        // Who turns to the narrowest mode is asked anew, whatever was allowed before.
+        rememberKey:
+          mode === "read-only" ? `${NO_SANDBOX_SHELL_KEY}:${mode}` : NO_SANDBOX_SHELL_KEY,
       };
     default:
       return assertNever(tool.access, "tool access");

@@ -61,8 +61,10 @@ test.each<[ToolAccess, Parameters<typeof decide>[2], string, string, string]>([
   ]);
 });
 
-test("only consent to unconfined commands can be remembered", () => {
-  expect(decide("shell", "read-only")).toMatchObject({ rememberKey: "shell:no-sandbox" });
+test("only consent to unconfined commands can be remembered, and not for a narrower mode", () => {
+  const allowed = { rememberKey: "shell:no-sandbox" };
+  expect(decide("shell", "workspace-write")).toMatchObject(allowed);
+  expect(decide("shell", "read-only")).not.toMatchObject(allowed);
   expect(decide("write", "workspace-write", outside)).toEqual({
     kind: "ask",
     reason: "要写工作目录外的文件",

@@ -1,7 +1,7 @@
 import { constants, existsSync, realpathSync, statSync, type Stats } from "node:fs";
 import { writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { resolve } from "node:path";
+import { homedir, tmpdir } from "node:os";
+import { join, resolve } from "node:path";
 import { pathWithin, realpathDeep } from "#sessions";
 import type { SandboxMode } from "../policy/modes.ts";
 
@@ -27,9 +27,10 @@ export class FsService {
     this.roots = unique([this.cwd, ...extra, ...this.tmpRoots]);
   }
 
-  /** The real path behind what a model wrote. */
+  /** The real path behind what a model wrote; as in a shell, "~" is the user's home folder. */
   resolve(input: string): { path: string; inWorkspace: boolean } {
-    const path = realpathDeep(resolve(this.cwd, input));
+    const asked = /^~(?=$|[/\\])/.test(input) ? join(homedir(), input.slice(1)) : input;
+    const path = realpathDeep(resolve(this.cwd, asked));
     const inWorkspace = this.roots.some((root) => pathWithin(root, path) !== null);
     return { path, inWorkspace };
   }

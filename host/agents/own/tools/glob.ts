@@ -28,7 +28,10 @@ export function globTool(rg: Ripgrep): ToolDefinition {
         .split("\n")
         .filter((file) => file && isMatch(relative(root, file).split(sep).join("/")));
       if (files.length === 0) {
-        const note = found.cut ? ";目录太大,只扫了一部分" : "";
+        const elsewhere = /^(?:\/|~|\.\.|[a-z]:)/i.test(pattern)
+          ? ";模式只和根目录下的相对路径比较,别处的目录用 path 给出"
+          : "";
+        const note = found.cut ? ";目录太大,只扫了一部分" : elsewhere;
         return { output: `没有匹配 ${pattern} 的文件(根目录 ${fs.display(root)})${note}` };
       }
       const shown = files.slice(0, MAX_FILES).map((file) => fs.display(file));

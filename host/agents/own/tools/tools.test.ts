@@ -8,7 +8,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { asCallId, asRunId, asSessionId } from "#harness";
@@ -82,6 +82,12 @@ test("an edit leaves every other byte as it was", async () => {
   expect(readFileSync(gb)).toEqual(chinese);
 });
 
+test("a path may begin at the user's home folder", () => {
+  const fs = new FsService(cwd);
+  expect(fs.resolve("~/notes.md").path).toBe(join(realpathSync(homedir()), "notes.md"));
+  expect(fs.resolve("~notes.md").path).toBe(join(cwd, "~notes.md"));
+});
+
 test("a file is written where it lies, never through a link that appears later", async () => {
   const target = file("target.txt", "keep");
   const link = join(cwd, "appeared");
@@ -149,6 +155,7 @@ test("files are found by name and by content, the latest first", async () => {
   expect(await call("glob", { pattern: "*.css", path })).toBe(
     "没有匹配 *.css 的文件(根目录 search)",
   );
+  expect(await call("glob", { pattern: `${cwd}/search/*.md` })).toMatch("别处的目录用 path 给出");
   expect(await call("grep", { pattern: "tea.", path, literal: true })).toBe(
     "search/sub/a.md:1:tea.",
   );

@@ -23,16 +23,15 @@ const RESTATE_SYSTEM = `你是记忆整理助手,负责判断复述。
 
 输出 groups:每组照抄组号 group,items 里写明每条的字母 item 和判断 verdict。判断不了的组可以不写。`;
 
+/** A verdict in other words must not cost all others. */
+const Verdict = z.enum(["restates", "independent", "unsure"]).catch("unsure");
+
 const RestateReply = z.object({
   groups: z
     .array(
       z.object({
         group: z.number(),
-        items: z
-          .array(
-            z.object({ item: z.string(), verdict: z.enum(["restates", "independent", "unsure"]) }),
-          )
-          .default([]),
+        items: z.array(z.object({ item: z.string(), verdict: Verdict })).default([]),
         description: z.string().optional(),
       }),
     )

@@ -54,6 +54,7 @@ test("what only restates an earlier statement becomes part of it", async () => {
   const items = [
     { item: " b", verdict: "restates" },
     { item: "C", verdict: "independent" },
+    { item: "D", verdict: "perhaps" },
   ];
   const { engine, asked } = answersInTurn({
     groups: [{ group: 1, items, description: "合并。" }],

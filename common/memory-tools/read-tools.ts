@@ -48,12 +48,12 @@ purpose 决定哪些记录可以返回：
 - format 为 context 时，另外返回按归属分组、可以直接引用的背景文字，每条都带 [[ev:证据id]] 标记。`,
   input: z.object({
     query: id.describe(
-      "简短明确的自然语言问题，或一到三个关键词；保留实体名、专有名词和关键条件。关键词检索和本地语义检索同时进行；semanticStatus 为 indexing 或 unavailable 时语义索引不完整，查不到不能说明没有。",
+      "简短明确的自然语言问题，或一到三个关键词（每个至少两个字）；保留实体名、专有名词和关键条件。关键词检索和本地语义检索同时进行；semanticStatus 为 indexing 或 unavailable 时语义索引不完整，查不到不能说明没有。",
     ),
     scope: z.enum(RecallScope).default("all"),
     purpose: z.enum(RecallPurpose).default("background"),
     filters: RecallFilters.optional().describe(
-      "按记录、领域、项目、说话人和时间范围筛选。说话人指话是谁说的，不是提到了谁；要查关于某人的内容，把名字写进 query。",
+      "按记录、领域、项目、说话人和时间范围筛选。说话人指话是谁说的，不是提到了谁；要查关于某人的内容，把名字写进 query。问某段时间（例如去年夏天、三月）里发生了什么，用 occurredFrom 和 occurredTo 给出这段时间，只写进 query 查不到；这段时间里的其他事件也会排在后面返回。",
     ),
     limit: z.int().min(1).max(50).default(8).describe("最多返回几条命中。"),
     budgetChars: z

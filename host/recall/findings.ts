@@ -1,6 +1,7 @@
 import type { HitAdmission, HitContext } from "#access";
 import { countHits, type SearchHit, type SearchPage } from "#store";
 import { isAskedFor, readRecallCandidate } from "./candidate.ts";
+import type { AskedTime } from "./occurred-within.ts";
 import type { RecallRequest, RecallTarget, SemanticCandidate } from "./request.ts";
 import { retrievalUnits } from "./retrieval-units.ts";
 
@@ -22,6 +23,8 @@ export type Finding = Admission & {
   /** All of them do. No likeness of meaning comes before that. */
   hasEveryTerm: boolean;
   semanticRank: number | null;
+  /** Its place among what happened in the time that is asked about. */
+  timeRank: number | null;
   /** Its claims that are near to the question in meaning. */
   nearClaims: Set<string>;
 };
@@ -85,12 +88,12 @@ export class Findings {
     }
   }
 
-  /** Adds what has the words of the question. Comes last: the others tell when there is enough. */
+  /** Adds what has the words of the question. Comes after those: they tell when there is enough. */
   addWorded(): void {
     const kinds = (["node", "event", "chunk"] as const).filter((kind) =>
       isAskedFor(kind, this.#request),
     );
-    const pageSize = Math.max(8, this.#request.limit * PAGE_FACTOR);
+    const pageSize = this.#pageSize;
     // Sorting all that match is what takes the time, so every page comes from one search.
     const found = kinds.map((kind) => ({ kind, ...this.#find(kind, pageSize * MOST_PAGES) }));
     const pages = (offset: number, end?: number) =>
@@ -98,6 +101,29 @@ export class Findings {
     if (this.#addPages(pages(0, pageSize), pageSize)) return;
     if (this.#addPages(pages(pageSize), pageSize)) return;
     this.isExhausted = found.some(({ more }) => more);
+  }
+
+  /**
+   * Adds what happened in a stretch of time, behind all that has the words: "What did I do in March?" has
+   * none that a memory of March would hold. The user's own events come first, and of each kind the latest.
+   */
+  addDated({ from, until }: AskedTime): void {
+    if (!isAskedFor("event", this.#request)) return;
+    const { memory } = this.#context.store;
+    const range = {
+      after: from?.toISOString(),
+      // SQLite knows no later year.
+      before: until && until.getUTCFullYear() <= 9999 ? until.toISOString() : undefined,
+      limit: this.#request.limit + 1,
+    };
+    const own = memory.timeline(range).map(({ eventId }) => eventId);
+    const eventIds = new Set([...own, ...memory.latestIdsWithin(range)]);
+    let rank = this.#pageSize * MOST_PAGES;
+    for (const memoryId of eventIds) {
+      const finding = this.#read({ kind: "event", memoryId });
+      if (finding) finding.timeRank = ++rank;
+    }
+    this.scanned += eventIds.size;
   }
 
   /** Everything found, best first. */
@@ -168,12 +194,17 @@ export class Findings {
     return above > this.#request.limit;
   }
 
-  #scoreOf({ key, exact, isCovered, semanticRank }: Finding): number {
+  get #pageSize(): number {
+    return Math.max(8, this.#request.limit * PAGE_FACTOR);
+  }
+
+  #scoreOf({ key, exact, isCovered, semanticRank, timeRank }: Finding): number {
     const textRank = isCovered ? this.#textRanks.get(key) : undefined;
     return (
       (exact ? 1 / RRF_K : 0) +
       (textRank ? 1 / (RRF_K + textRank) : 0) +
-      (semanticRank ? 1 / (RRF_K + semanticRank) : 0)
+      (semanticRank ? 1 / (RRF_K + semanticRank) : 0) +
+      (timeRank ? 1 / (RRF_K + timeRank) : 0)
     );
   }
 
@@ -198,6 +229,7 @@ export class Findings {
       const found = {
         exact: target.kind === "node" && this.#named.has(target.memoryId),
         semanticRank: null,
+        timeRank: null,
         nearClaims: new Set<string>(),
       };
       finding = { ...admission, key, isCovered, hasEveryTerm, ...found };

@@ -3,29 +3,39 @@ import { parseCalendarDate } from "#vocabulary";
 
 type Range = Pick<RecallFilters, "occurredFrom" | "occurredTo">;
 
+/** From the first moment that is asked about to the one at which that time is over. */
+export type AskedTime = { from: Date | null; until: Date | null };
+
 /** Whether a stored time lies in the range; without a time it lies in none. */
-export function occurredWithin(occurredAt: string | null, { occurredFrom, occurredTo }: Range) {
-  if (!occurredFrom && !occurredTo) return true;
+export function occurredWithin(occurredAt: string | null, range: Range): boolean {
+  const asked = askedTime(range);
+  if (!asked) return true;
   const time = occurredAt === null ? null : parseCalendarDate(occurredAt);
-  if (!time) return false;
-  if (occurredFrom && time < dateOf(occurredFrom)) return false;
-  return !occurredTo || isUntil(time, occurredTo);
+  if (!time || (asked.from && time < asked.from)) return false;
+  return !asked.until || time < asked.until;
 }
 
-/** Throws when a bound can't be read: an empty answer would pass for one that found nothing. */
-export function requireReadable({ occurredFrom, occurredTo }: Range): void {
-  for (const bound of [occurredFrom, occurredTo]) if (bound) dateOf(bound);
+/**
+ * Null when any time will do. Throws when a bound can't be read: an empty answer would pass for one that
+ * found nothing.
+ */
+export function askedTime({ occurredFrom, occurredTo }: Range): AskedTime | null {
+  if (!occurredFrom && !occurredTo) return null;
+  return {
+    from: occurredFrom ? dateOf(occurredFrom) : null,
+    until: occurredTo ? endOf(occurredTo) : null,
+  };
 }
 
 /** A bound without a time of day takes in the whole day, month or year that it names. */
-function isUntil(time: Date, bound: string): boolean {
+function endOf(bound: string): Date {
   const end = dateOf(bound);
   const { length } = bound.trim();
-  if (length > 10) return time <= end;
-  if (length === 10) end.setDate(end.getDate() + 1);
+  if (length > 10) end.setMilliseconds(end.getMilliseconds() + 1);
+  else if (length === 10) end.setDate(end.getDate() + 1);
   else if (length === 7) end.setMonth(end.getMonth() + 1);
   else end.setFullYear(end.getFullYear() + 1);
-  return time < end;
+  return end;
 }
 
 function dateOf(bound: string): Date {

@@ -221,6 +221,32 @@ test.each([
   );
 });
 
+test("what happened in a stretch of time is found without any of its words, the user's own first", () => {
+  const store = openTestStore();
+  const happened = (title: string, occurredAt: string, subjectKind: "self" | "unknown") =>
+    remember(
+      store,
+      { title, occurredAt, subjectKind, timeStatus: "bound" },
+      { memoryKind: "event" },
+    ).memoryId;
+  const meeting = happened("Priya met Owen", "2026-03-30", "unknown");
+  const first = happened("first pot", "2026-03-02", "self");
+  const latest = happened("market", "2026-03-14", "self");
+  const worded = happened("The report about March", "2026-03-01", "unknown");
+  happened("moved", "2026-04-01", "self");
+  const question = { query: "What did I do in March?", filters: { occurredFrom: "2026-03" } };
+  const march = { ...question.filters, occurredTo: "2026-03" };
+  expect(ids(ask(store, { ...question, filters: march }))).toEqual([
+    worded,
+    latest,
+    first,
+    meeting,
+  ]);
+  const endless = { ...question.filters, occurredTo: "9999-12-31" };
+  const { hits, meta } = ask(store, { ...question, filters: endless, limit: 4 });
+  expect([hits.length, meta.status]).toEqual([4, "truncated"]);
+});
+
 test("a memory of similar meaning counts while its passage is the one that was indexed", () => {
   const store = openTestStore();
   const near = remember(store, { ...FACT, name: "窑", description: "烧制陶器" });

@@ -7,7 +7,7 @@ import { renderContext } from "./context-text.ts";
 import { expandByDictionary } from "./dictionary-expansion.ts";
 import { Findings, type Finding } from "./findings.ts";
 import { notesFor, semanticNote } from "./notes.ts";
-import { requireReadable } from "./occurred-within.ts";
+import { askedTime } from "./occurred-within.ts";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
 
 export type RecallResult = {
@@ -20,8 +20,9 @@ export type RecallResult = {
 };
 
 /**
- * Answers a question from the whole library: by names, the user's own words, full text and, where the
- * caller looked for them, memories of a similar meaning. It also tells how much it looked at.
+ * Answers a question from the whole library: by names, the user's own words, full text, the time that is
+ * asked about and, where the caller looked for them, memories of a similar meaning. It also tells how much
+ * it looked at.
  */
 export function runRecall(
   environment: RecallEnvironment,
@@ -29,7 +30,7 @@ export function runRecall(
   semantic?: SemanticRecallResult | null,
 ): RecallResult {
   const { query, purpose, scope, format, filters = {} } = request;
-  requireReadable(filters);
+  const time = askedTime(filters);
   const context = hitContext(environment, purpose, request.includeCurrentSession);
   const { store } = context;
   const dictionary = expandByDictionary(context, query);
@@ -41,6 +42,7 @@ export function runRecall(
   findings.addNamed(store.search.exactNodes(normalizeName(query)), dictionary.nodeIds);
   if (semantic) findings.addSimilar(semantic.candidates);
   findings.addWorded();
+  if (time) findings.addDated(time);
 
   const ranked = findings.ranked();
   const best = ranked.slice(0, request.limit).map((finding) => {

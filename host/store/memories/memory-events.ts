@@ -82,6 +82,19 @@ export class SqliteMemoryStore {
     return newestEvents(this.#db, eventViews.bound, conditions, limit);
   }
 
+  /** The latest events in force in a range, whoever's they are. */
+  latestIdsWithin({ before, after, limit }: TimelineQuery & { limit: number }): string[] {
+    const conditions = new Conditions();
+    addRange(conditions, "occurred_at", { from: after, to: before });
+    return this.#db
+      .prepare<{ event_id: string }>(
+        `SELECT event_id FROM memory_events WHERE lifecycle_status = 'active' AND visibility <> 'hidden'
+         AND ${conditions.sql} ORDER BY occurred_at DESC LIMIT ?`,
+      )
+      .all(...conditions.parameters, limit)
+      .map((row) => row.event_id);
+  }
+
   /** All the user's events with a settled time in a range, in no order, and of each only what ranks it. */
   timelineOutline({ before, after, zoom }: TimelineQuery & { zoom: ZoomLevel }): EventOutline[] {
     const conditions = new Conditions().add(`time_precision IN ${LISTED}`, precisionsAt(zoom));

@@ -16,6 +16,7 @@ test.each([
   ["SQLite 数据库的设计 数据库", "sqlite 据库 数据 设计"],
   ["他们现在做什么工作", "们现 在做 工作"],
   ["What does Maria think about the kiln?", "kiln maria"],
+  ["Who is Maria, and how much should I pay her?", "maria pay"],
   ["what to do", "do to what"],
   ["看法", "看法"],
   ["我的看法", "的看 看法"],

@@ -238,6 +238,8 @@ test("a text that the model can't read is left out alone", async () => {
 });
 
 test("without the model's files recall goes by words and says so; once they are there it recovers", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const { folder, store, index, ask } = indexedLibrary({
     createEncoder: (signal) => createLocalEmbedder({ cacheDir: folder, ...localModel, signal }),
@@ -250,11 +252,23 @@ test("without the model's files recall goes by words and says so; once they are 
   expect(warn.mock.calls).toEqual([
     ["[retrieval] indexing unavailable:", "embedding_assets_unavailable"],
   ]);
+
+  // Record after record arrives, and nothing is tried again for half a minute.
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], now: Date.now() });
+  const rebuild = vi.spyOn(index, "rebuild");
+  for (let second = 0; second < 29; second++) {
+    remember(store, { ...FACT, name: "rain", description: "drizzle" });
+    vi.advanceTimersByTime(1000);
+  }
+  expect(rebuild).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1000);
+  expect(rebuild).toHaveBeenCalledOnce();
+  await index.rebuild();
+  expect(warn).toHaveBeenCalledTimes(2);
   warn.mockRestore();
 
   putSmallModel(folder);
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 30_000 });
-  onTestFinished(() => void vi.useRealTimers());
   // Half a minute later a question is enough to try again.
   await ask({ query: "pottery" });
   await vi.waitFor(() => expect(index.status).toBe("ready"), 60_000);

@@ -64,12 +64,14 @@ export class SemanticRetrieval {
     return this.#job || this.#isDirty ? "indexing" : "ready";
   }
 
-  /** Brings the index up to date soon. */
+  /** Brings the index up to date soon; what has just failed, for want of a network say, not at every change. */
   schedule(): void {
     if (this.#isClosed) return;
     this.#isDirty = true;
     if (this.#job || this.#delay) return;
-    this.#delay = setTimeout(() => void this.rebuild(), REBUILD_DELAY_MS).unref();
+    const untilRetry = this.#hasFailed ? this.#lastAttempt + RETRY_MS - Date.now() : 0;
+    const delay = Math.max(REBUILD_DELAY_MS, untilRetry);
+    this.#delay = setTimeout(() => void this.rebuild(), delay).unref();
   }
 
   /** Brings the index up to date now. It never fails: the status tells what came of it. */

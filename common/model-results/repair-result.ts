@@ -98,11 +98,11 @@ function normalizeEdgeChange(value: unknown): unknown {
  */
 export function normalizeAssetResult(value: unknown): unknown {
   if (!isObject(value)) return value;
-  let result = mapList(value, "assets", (item) => normalizeAssetEnums(withId(plainItem(item))));
+  let result = mapList(value, "assets", (item) => normalizeAssetEnums(plainItem(item)));
   result = mapList(result, "edges", (item) => normalizeEdgeChange(plainItem(item)));
   result = mapList(result, "memory_events", (item) => normalizeMemoryEventChange(plainItem(item)));
   result = mapList(result, "dictionary", stripNulls);
-  return dropUnresolvedAssets(dropNullEdges(result));
+  return mapList(dropUnresolvedAssets(dropNullEdges(result)), "assets", withId);
 }
 
 const plainItem = (item: unknown) => fixEvidence(stripNulls(item));

@@ -6,6 +6,7 @@ import {
   contentHashOf,
   loadChunks,
   persistLongText,
+  pictureForModel,
   pipelineMessages,
   readBlob,
   tableHeadView,
@@ -143,7 +144,8 @@ async function readImage(
   if (!imageUri) throw new ExtractionFailure("imageUri required when source=image");
   const image = readBlob(imageUri);
   if (!image) throw new ExtractionFailure(messages(pipelineMessages).originalMissing);
-  const described = await describeImage(engine, image, imageMime, attempt.signal);
+  const { bytes, mime } = await pictureForModel(image, imageMime);
+  const described = await describeImage(engine, bytes, mime, attempt.signal);
   attempt.require();
   if (described.ok) return imageBody(filename, described.text);
   const { error, unsupported } = described;

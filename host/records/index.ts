@@ -77,6 +77,7 @@ export {
   type Transcript,
   type TranscriptSentence,
 } from "./conversations/transcripts.ts";
+export { pictureForModel, uprightJpeg } from "./originals/pictures.ts";
 export {
   ensureThumb,
   setImageThumbnailer,

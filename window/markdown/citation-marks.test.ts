@@ -84,9 +84,7 @@ test("outside a turn no mark is left", () => {
   expect(linkEvidenceMarks(`Hot[[ev:a]]${cite("turn0")}.`, false)).toBe("Hot.");
 });
 
-test("a hostile line takes no time", () => {
-  const line = "[".repeat(100_000);
-  const start = performance.now();
+test("a hostile line ends before the test's time does", () => {
+  const line = "[".repeat(1_000_000);
   expect(shown(line)).toBe(line);
-  expect(performance.now() - start).toBeLessThan(1000);
 });

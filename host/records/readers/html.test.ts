@@ -39,8 +39,7 @@ test.each([
   "&#x",
   "| ",
   "<a href='\"'><p ",
-])("a page of 300 kB of nothing but %j is read at once", (piece) => {
-  const start = performance.now();
-  htmlToText(piece.repeat(300_000 / piece.length));
-  expect(performance.now() - start).toBeLessThan(1000);
+])("a page of 3 MB of nothing but %j ends before the test's time does", (piece) => {
+  // Looking through the rest of the page at every piece would take far longer.
+  expect(() => htmlToText(piece.repeat(3_000_000 / piece.length))).not.toThrow();
 });

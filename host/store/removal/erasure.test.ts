@@ -79,12 +79,11 @@ test("the log is emptied once nobody reads an earlier state, and nobody waits fo
   const db = openTestDatabase(file.path);
   db.log.end();
   const steps = eraseDeleted(db);
-  // A step that waited for the reader would take five seconds.
-  const start = performance.now();
+  // A step that waited for the reader would outlast the test.
+  db.exec("PRAGMA busy_timeout = 90000");
   let step = steps.next();
   while (!step.done && !step.value) step = steps.next();
   expect(step.value).toBe(LOG_WAIT_MS);
-  expect(performance.now() - start).toBeLessThan(4000);
   expect(file.holdsWord()).toBe(true);
   snapshot.close();
   expect([...steps]).not.toContain(LOG_WAIT_MS);

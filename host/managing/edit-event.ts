@@ -3,6 +3,7 @@ import type { MemoryEventRecord, SqliteStoreImpl } from "#store";
 import type { CallPolicy } from "#vocabulary";
 import { managementContext, type ManagementInput } from "./management.ts";
 import { NOT_APPLIED, type OperationResult } from "./operate-node.ts";
+import { chosenPolicy } from "./restriction.ts";
 import { snapshot } from "./snapshot.ts";
 import { insertUserContribution } from "./user-contribution.ts";
 
@@ -67,12 +68,13 @@ export function updateEvent(
 export function restrictEvent(
   store: SqliteStoreImpl,
   eventId: string,
-  callPolicy: CallPolicy,
+  wanted: CallPolicy,
   reason: string,
 ): MemoryTxResult<OperationResult> {
   return withMemoryTx(store, `user:restrict:${eventId}`, (changes) => {
     const event = store.memory.get(eventId);
     if (!event) return NOT_APPLIED;
+    const callPolicy = chosenPolicy(store, eventId, event.callPolicy, wanted);
     const snapshotId = snapshot(store, {
       operation: "restrict",
       requestText: reason,

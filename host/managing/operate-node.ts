@@ -11,6 +11,7 @@ import { normalizeName } from "#text";
 import { isKindOfClass, type AssetClass, type CallPolicy, type Scope } from "#vocabulary";
 import { confirmAliasEntry } from "./alias-entry.ts";
 import { managementContext, ManagementRefusal, type ManagementInput } from "./management.ts";
+import { chosenPolicy } from "./restriction.ts";
 import { snapshot } from "./snapshot.ts";
 import { managingMessages } from "./texts.ts";
 import { insertUserContribution } from "./user-contribution.ts";
@@ -58,7 +59,7 @@ export function applyUserOperation(
     if (formerName) assertion.aliases = [formerName];
     const callPolicy =
       operation === "restrict"
-        ? (patch.callPolicy ?? "restricted")
+        ? chosenPolicy(store, nodeId, node.callPolicy, patch.callPolicy)
         : tighterPolicyFor(node, assertion);
 
     const { name, description, kind, scope } = node;

@@ -108,8 +108,11 @@ test("operations on a node change what they name and nothing else", () => {
 
   expect(operate("restrict").contribId).toBeNull();
   expect(node().callPolicy).toBe("restricted");
-  operate("restrict", { callPolicy: "normal" });
-  expect(node().callPolicy).toBe("normal");
+  // It comes back with its secret, which only the next press shows to everybody.
+  for (const policy of ["soft_only", "normal"] as const) {
+    operate("restrict", { callPolicy: "normal" });
+    expect(node().callPolicy).toBe(policy);
+  }
 
   operate("reclassify", { kind: "org" });
   expect(node()).toMatchObject({ kind: "org", name: "张三" });

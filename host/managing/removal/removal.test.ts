@@ -293,6 +293,7 @@ test("what only cancelled readings have said goes with the last of their records
   store.contributions.setStatus([first.contribId], "retracted", "2026-03-01T08:00:00.000Z");
   store.evidence.setStatus([first.evidenceId], "retracted");
   const second = remember(store, says, { ...cancelled, memoryId });
+  updateEvent(store, { eventId: memoryId, patch: { occurredAt: "2026-03-01" } });
 
   const remove = (sourceId: string) =>
     deleteMemorySources(store, { sourceIds: [sourceId], mode: "exclusive" }).result.exclusiveEvents;

@@ -117,7 +117,7 @@ export class SqliteAdminStore {
     return this.#impactOn(this.memoriesTouching(sourceIds), sourceIds);
   }
 
-  /** What a cancelled or repeated reading of the sources has left: nothing else ever spoke for it. */
+  /** What a cancelled or repeated reading of the sources has left: only the user has said more about it. */
   #abandonedBy(sourceIds: string[]): MemoryRef[] {
     return this.#db
       .prepare<MemoryRef>(
@@ -128,7 +128,7 @@ export class SqliteAdminStore {
            AND NOT EXISTS (
              SELECT 1 FROM memory_contributions
              WHERE memory_kind = said.memory_kind AND memory_id = said.memory_id
-               AND (status IN ('active', 'provisional') OR source_id NOT IN given)
+               AND (source_id NOT IN given OR (status IN ('active', 'provisional') AND origin <> 'user'))
            )`,
       )
       .all(toJson(sourceIds));

@@ -128,6 +128,16 @@ test.each([
     ["cognition", "other_person", "explicit"],
   ],
   [
+    "the same in English",
+    {
+      assertedBy: "other_person",
+      assertedName: "Kim",
+      evidence: [{ quote: "Kim believes that autumn is best" }],
+      ...estimate(0.1, 0.1),
+    },
+    ["cognition", "other_person", "explicit"],
+  ],
+  [
     "an opinion of a doubtful holder",
     { assertedBy: "other_person", evidence: [], ...estimate(0.9, 0.7) },
     ["cognition", "unknown", "unknown"],

@@ -28,7 +28,9 @@ export type ClassificationInput = {
   thresholds: Partial<Thresholds> | null;
 };
 
-const SAYING = /说|认为|表示|指出|主张|觉得|同意|反对/;
+/** Words with which a text itself says that somebody holds a view. */
+const SAYING =
+  /说|认为|表示|指出|主张|觉得|同意|反对|\b(?:says?|said|thinks?|thought|believe[sd]?|argue[sd]?|(?:dis)?agree[sd]?|oppose[sd]?)\b/i;
 
 /**
  * Decides whether a statement is knowledge or an opinion, and whether it is known whose. Entities come

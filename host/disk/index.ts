@@ -6,5 +6,6 @@ export {
   writeFilePrivate,
 } from "./private-files.ts";
 export { readTextIfPresent } from "./read-text.ts";
+export { renameWhenFree } from "./rename.ts";
 export { replaceFile, replaceUserFile, writeDurable } from "./replace-file.ts";
 export { DamagedFileError, diskFullText, namingDamage } from "./failures.ts";

@@ -1,15 +1,8 @@
 import { randomBytes } from "node:crypto";
-import {
-  closeSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { rename, rm, writeFile } from "node:fs/promises";
+import { closeSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
+import { rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { renameSyncWhenFree, renameWhenFree } from "./rename.ts";
 
 const beside = (path: string) => `${path}.${randomBytes(4).toString("hex")}.tmp`;
 
@@ -28,7 +21,7 @@ export function replaceFile(path: string, content: string | Uint8Array): void {
     } finally {
       closeSync(file);
     }
-    renameSync(temporary, path);
+    renameSyncWhenFree(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
@@ -55,7 +48,7 @@ export async function replaceUserFile(
   const temporary = beside(path);
   try {
     await writeFile(temporary, content, { flag: "wx", flush: true });
-    await rename(temporary, path);
+    await renameWhenFree(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

@@ -1,9 +1,10 @@
 import { createCipheriv, randomBytes } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { rename, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
+import { renameWhenFree } from "#disk";
 import { ensure } from "../error.ts";
 import { flushFolder, MEBIBYTE } from "../files.ts";
 import { LONGEST_MANIFEST, type BackupManifest } from "../manifest.ts";
@@ -26,7 +27,7 @@ export async function writeArchive(
   try {
     const content = password === undefined ? plain(payload) : enciphered(payload, password);
     await writeFile(temporary, content, { flag: "wx", mode: 0o600, flush: true });
-    await rename(temporary, destination);
+    await renameWhenFree(temporary, destination);
     await flushFolder(dirname(destination));
   } finally {
     await removePartialFile(root);

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { cp, rename, rm, stat, writeFile } from "node:fs/promises";
+import { cp, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { z } from "zod";
-import { mkdirPrivate, readTextIfPresent } from "#disk";
+import { mkdirPrivate, readTextIfPresent, renameWhenFree } from "#disk";
 import { BackupError, ensure } from "../error.ts";
 import { flushFolder, flushTree } from "../files.ts";
 import { isInside, lastSegment } from "../paths.ts";
@@ -104,8 +104,8 @@ export class RestoreTransaction {
     journal.phase = "installing";
     await persist(this.#pending, journal);
     for (const { target, previous, prepared, existed } of journal.operations) {
-      if (existed) await rename(target, previous);
-      await rename(prepared, target);
+      if (existed) await renameWhenFree(target, previous);
+      await renameWhenFree(prepared, target);
     }
     await flushFolders(journal);
     await steps.afterInstall();
@@ -120,7 +120,7 @@ export class RestoreTransaction {
     for (const { target, previous, prepared, existed } of journal.operations.toReversed()) {
       if (wasSwapping && existsSync(previous)) {
         await remove(target);
-        await rename(previous, target);
+        await renameWhenFree(previous, target);
       } else if (wasSwapping && !existed && !existsSync(prepared)) {
         await remove(target);
       }
@@ -159,7 +159,7 @@ function namesOf(target: string, rollbackDir: string, index: number) {
 async function putBeside({ source, prepared }: Operation): Promise<void> {
   mkdirPrivate(dirname(prepared));
   const [from, to] = await Promise.all([stat(source), stat(dirname(prepared))]);
-  if (from.dev === to.dev) await rename(source, prepared);
+  if (from.dev === to.dev) await renameWhenFree(source, prepared);
   else await cp(source, prepared, { recursive: true, errorOnExist: true, force: false });
   await flushTree(prepared);
 }
@@ -172,7 +172,7 @@ async function flushFolders({ operations }: Journal): Promise<void> {
 
 async function persist(path: string, journal: Journal): Promise<void> {
   await writeFile(`${path}.tmp`, JSON.stringify(journal), { mode: 0o600, flush: true });
-  await rename(`${path}.tmp`, path);
+  await renameWhenFree(`${path}.tmp`, path);
   await flushFolder(dirname(path));
 }
 

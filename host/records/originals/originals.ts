@@ -1,9 +1,9 @@
 import { createHash, randomBytes } from "node:crypto";
 import { createReadStream, readdirSync, readFileSync, rmSync, statSync, unlinkSync } from "node:fs";
-import { copyFile, open, rename, rm, stat } from "node:fs/promises";
+import { copyFile, open, rm, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve } from "node:path";
 import { config } from "#configuration";
-import { replaceFile, mkdirPrivate } from "#disk";
+import { mkdirPrivate, renameWhenFree, replaceFile } from "#disk";
 import type { SqliteStoreImpl } from "#store";
 import { extensionOf } from "../files/file-names.ts";
 
@@ -76,7 +76,7 @@ export async function saveBlobFile(
       } finally {
         await handle.close();
       }
-      await rename(temporary, path);
+      await renameWhenFree(temporary, path);
     } catch (error) {
       await rm(temporary, { force: true });
       throw error;
@@ -88,7 +88,7 @@ export async function saveBlobFile(
 
 async function moveFile(from: string, to: string): Promise<void> {
   try {
-    await rename(from, to);
+    await renameWhenFree(from, to);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
     await copyFile(from, to);

@@ -1,0 +1,39 @@
+import { renameSync } from "node:fs";
+import { rename } from "node:fs/promises";
+import { setTimeout as wait } from "node:timers/promises";
+
+// Windows renames nothing that is open, and replaces nothing that is: a virus scanner or the search index
+// opens every new file for a moment.
+const WAITS_MS = process.platform === "win32" ? [10, 20, 40, 80, 160] : [];
+
+function throwUnlessHeld(error: unknown): void {
+  const { code = "" } = error as NodeJS.ErrnoException;
+  if (!["EPERM", "EACCES", "EBUSY"].includes(code)) throw error;
+}
+
+/** Renames a file or folder; another program that holds it for a moment is waited for. */
+export async function renameWhenFree(from: string, to: string): Promise<void> {
+  for (const ms of WAITS_MS) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      throwUnlessHeld(error);
+    }
+    await wait(ms);
+  }
+  return rename(from, to);
+}
+
+/** As `renameWhenFree`, for small files that are written at once. */
+export function renameSyncWhenFree(from: string, to: string): void {
+  for (const ms of WAITS_MS) {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      throwUnlessHeld(error);
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+  }
+  renameSync(from, to);
+}

@@ -5,7 +5,8 @@ export const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"];
 /** Runs a command in this terminal, passes signals on and resolves to its exit code. */
 export function runChild(command, args, env = process.env) {
   const child = spawn(command, args, { stdio: "inherit", env });
-  const pass = (signal) => child.kill(signal);
+  // On Windows the console itself tells the child, which a signal would end at once.
+  const pass = (signal) => process.platform === "win32" || child.kill(signal);
   for (const signal of SIGNALS) process.on(signal, pass);
   return new Promise((done, fail) => {
     child.once("error", fail);

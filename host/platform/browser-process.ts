@@ -68,7 +68,11 @@ function prepareFolder(folder: string): void {
       }),
     );
   }
-  rmSync(join(folder, "BrowserMetrics"), { recursive: true, force: true });
+  try {
+    rmSync(join(folder, "BrowserMetrics"), { recursive: true, force: true });
+  } catch {
+    // On Windows a browser that is still ending holds its files. They are only litter.
+  }
   removeForeignLock(join(folder, "SingletonLock"));
 }
 

@@ -1,5 +1,6 @@
-import { basename, dirname } from "node:path";
-import { powerShell, runFirst, type Command } from "./system-command.ts";
+import { homedir } from "node:os";
+import { basename, dirname, resolve } from "node:path";
+import { appleScript, IN_FRONT, powerShell, runFirst, type Command } from "./system-command.ts";
 
 /** The files that a dialog shows. Its texts are the program's own. */
 export type FileKind = { name: string; extension: string };
@@ -7,20 +8,18 @@ export type FileKind = { name: string; extension: string };
 /** The chosen path; "cancelled"; or "unavailable" on a system that has no working program for dialogs. */
 export type PathChoice = { path: string } | "cancelled" | "unavailable";
 
-/** The exit code of a dialog that the user has cancelled; with a higher one it was never shown. */
-const CANCELLED = 1;
+/** The exit code of zenity and kdialog when the user has cancelled. A script that fails has it too. */
+const LINUX_CANCELLED = 1;
 
-async function choose(commands: Command[]): Promise<PathChoice> {
+/** Asks with the first program that can show its dialog; `cancelled` is its exit code without a choice. */
+async function choose(commands: Command[], cancelled = 0): Promise<PathChoice> {
   for (const command of commands) {
     const outcome = await runFirst([command]);
-    if (!outcome || (outcome.code ?? 0) > CANCELLED) continue;
-    return outcome.code === 0 && outcome.output ? { path: outcome.output } : "cancelled";
+    if (outcome?.code === 0 && outcome.output) return { path: resolve(outcome.output) };
+    if (outcome?.code === cancelled) return "cancelled";
   }
   return "unavailable";
 }
-
-/** Keeps a Windows dialog in front of the browser, which belongs to another process. */
-const IN_FRONT = "(New-Object Windows.Forms.Form -Property @{ TopMost = $true })";
 
 /** Asks where a file is to be saved. The dialog itself asks before an existing file is replaced. */
 export function chooseFileToSave(
@@ -32,9 +31,10 @@ export function chooseFileToSave(
   const [folder, name] = [dirname(suggested), basename(suggested)];
   const filter = filterOf(kind);
   if (platform === "darwin") {
-    const script =
-      "on run {heading, place, proposal}\nPOSIX path of (choose file name with prompt heading default name proposal default location (POSIX file place))\nend run";
-    return choose([["osascript", ["-e", script, title, folder, name]]]);
+    const dialog =
+      "choose file name with prompt theTitle default name theName default location (POSIX file theFolder)";
+    const texts = { theTitle: title, theName: name, theFolder: folder };
+    return choose([appleScript(`POSIX path of (${dialog})`, texts)]);
   }
   if (platform === "win32") {
     const script = `$dialog = New-Object Windows.Forms.SaveFileDialog -Property @{ Title = $env:DIALOG_TITLE; InitialDirectory = $env:DIALOG_FOLDER; FileName = $env:DIALOG_NAME; Filter = $env:DIALOG_FILTER }; if ($dialog.ShowDialog(${IN_FRONT}) -eq 'OK') { $dialog.FileName }`;
@@ -48,10 +48,13 @@ export function chooseFileToSave(
     ]);
   }
   const texts = [`--title=${title}`, `--filename=${suggested}`];
-  return choose([
-    ["zenity", ["--file-selection", "--save", "--confirm-overwrite", ...texts, ...filter.zenity]],
-    ["kdialog", ["--title", title, "--getsavefilename", suggested, ...filter.kdialog]],
-  ]);
+  return choose(
+    [
+      ["zenity", ["--file-selection", "--save", "--confirm-overwrite", ...texts, ...filter.zenity]],
+      ["kdialog", ["--title", title, "--getsavefilename", suggested, ...filter.kdialog]],
+    ],
+    LINUX_CANCELLED,
+  );
 }
 
 export function chooseFileToOpen(
@@ -61,18 +64,21 @@ export function chooseFileToOpen(
 ): Promise<PathChoice> {
   const filter = filterOf(kind);
   if (platform === "darwin") {
-    const script =
-      "on run {heading, ending}\nPOSIX path of (choose file with prompt heading of type {ending})\nend run";
-    return choose([["osascript", ["-e", script, title, kind.extension]]]);
+    const dialog = "choose file with prompt theTitle of type {theExtension}";
+    const texts = { theTitle: title, theExtension: kind.extension };
+    return choose([appleScript(`POSIX path of (${dialog})`, texts)]);
   }
   if (platform === "win32") {
     const script = `$dialog = New-Object Windows.Forms.OpenFileDialog -Property @{ Title = $env:DIALOG_TITLE; Filter = $env:DIALOG_FILTER }; if ($dialog.ShowDialog(${IN_FRONT}) -eq 'OK') { $dialog.FileName }`;
     return choose([powerShell(script, { DIALOG_TITLE: title, DIALOG_FILTER: filter.windows })]);
   }
-  return choose([
-    ["zenity", ["--file-selection", `--title=${title}`, ...filter.zenity]],
-    ["kdialog", ["--title", title, "--getopenfilename", ".", ...filter.kdialog]],
-  ]);
+  return choose(
+    [
+      ["zenity", ["--file-selection", `--title=${title}`, ...filter.zenity]],
+      ["kdialog", ["--title", title, "--getopenfilename", homedir(), ...filter.kdialog]],
+    ],
+    LINUX_CANCELLED,
+  );
 }
 
 function filterOf(kind: FileKind | undefined) {
@@ -87,15 +93,18 @@ function filterOf(kind: FileKind | undefined) {
 
 export function chooseFolder(title: string, platform = process.platform): Promise<PathChoice> {
   if (platform === "darwin") {
-    const script = "on run {heading}\nPOSIX path of (choose folder with prompt heading)\nend run";
-    return choose([["osascript", ["-e", script, title]]]);
+    const dialog = "choose folder with prompt theTitle";
+    return choose([appleScript(`POSIX path of (${dialog})`, { theTitle: title })]);
   }
   if (platform === "win32") {
     const script = `$dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $env:DIALOG_TITLE }; if ($dialog.ShowDialog(${IN_FRONT}) -eq 'OK') { $dialog.SelectedPath }`;
     return choose([powerShell(script, { DIALOG_TITLE: title })]);
   }
-  return choose([
-    ["zenity", ["--file-selection", "--directory", `--title=${title}`]],
-    ["kdialog", ["--title", title, "--getexistingdirectory"]],
-  ]);
+  return choose(
+    [
+      ["zenity", ["--file-selection", "--directory", `--title=${title}`]],
+      ["kdialog", ["--title", title, "--getexistingdirectory", homedir()]],
+    ],
+    LINUX_CANCELLED,
+  );
 }

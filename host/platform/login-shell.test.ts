@@ -11,6 +11,7 @@ beforeEach(() => {
   vi.stubEnv("FROM_PARENT", "yes");
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   vi.unstubAllEnvs();
   rmSync(folder, { recursive: true });
 });
@@ -59,4 +60,10 @@ test("the shell has a process group of its own, so the terminal stays with this 
   const { GROUP } = await loginShellEnv();
   expect(GROUP).toMatch(/\d/);
   expect(GROUP?.trim()).not.toBe(sh(`ps -o pgid= -p ${process.pid}`));
+});
+
+test("on Windows a shell that a Unix-like terminal has named is not asked", async () => {
+  useShell("export PATH=/c/Windows:/usr/bin");
+  vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  expect((await loginShellEnv())["PATH"]).not.toContain("/c/Windows");
 });

@@ -11,6 +11,8 @@ const LAST_OUTPUT_MS = 200;
  * neither its search path nor its keys. Without an answer they are those of this process.
  */
 export async function loginShellEnv(timeoutMs = TIMEOUT_MS): Promise<Environment> {
+  // There a SHELL comes from a Unix-like terminal, and its search path means nothing to other programs.
+  if (process.platform === "win32") return userEnvironment();
   // Start-up files may print whatever they like before it.
   const marker = `__KESTRILON_ENV_${Date.now()}__`;
   const command = `printf '%s' '${marker}'; command env -0`;

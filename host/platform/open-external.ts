@@ -1,4 +1,4 @@
-import { dirname } from "node:path";
+import { dirname, win32 } from "node:path";
 import { pathToFileURL } from "node:url";
 import { launch, runFirst } from "./system-command.ts";
 
@@ -12,7 +12,7 @@ export function openExternal(address: string, platform = process.platform): Prom
 /** Shows a file, given by its absolute path, in the system's file manager. The file is never opened. */
 export async function showItemInFolder(path: string, platform = process.platform): Promise<void> {
   if (platform === "darwin") return launch(["open", ["-R", path]]);
-  if (platform === "win32") return launch(["explorer", ["/select,", path]]);
+  if (platform === "win32") return launch(["explorer", [`/select,"${win32.normalize(path)}"`]]);
   const service = "org.freedesktop.FileManager1";
   // A comma would end the list's one item.
   const item = pathToFileURL(path).href.replaceAll(",", "%2C");

@@ -10,11 +10,38 @@ export const powerShell = (script: string, env: Environment): Command => [
   [
     "-NoProfile",
     "-STA",
+    // Otherwise PowerShell itself reads the input, before the script can.
+    "-InputFormat",
+    "None",
     "-Command",
-    `Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false; ${script}`,
+    `Add-Type -AssemblyName System.Windows.Forms, System.Drawing; [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false; ${script}`,
   ],
   env,
 ];
+
+/**
+ * The owner of a Windows dialog. It keeps the dialog in front of the browser, which belongs to another
+ * process; and a window without an owner would be hidden like the console of its process.
+ */
+export const IN_FRONT = "(New-Object Windows.Forms.Form -Property @{ TopMost = $true })";
+
+/**
+ * An AppleScript expression that shows a dialog. It names its texts `theTitle` and so on; the values
+ * travel as arguments. Cancelling prints nothing.
+ */
+export function appleScript(expression: string, texts: Record<string, string>): Command {
+  const script = `on run {${Object.keys(texts).join(", ")}}
+try
+tell current application to activate
+end try
+try
+return (${expression})
+on error number -128
+return ""
+end try
+end run`;
+  return ["osascript", ["-e", script, ...Object.values(texts)]];
+}
 
 export function commandEnvironment(own: Environment = {}): Environment {
   const env = { ...environmentWithoutSecrets(), ...own };
@@ -61,6 +88,7 @@ export function launch([program, args]: Command): Promise<void> {
     const child = spawn(program, args, {
       stdio: "ignore",
       detached: true,
+      windowsVerbatimArguments: true, // The file manager of Windows has rules of its own for quotes.
       env: environmentWithoutSecrets(),
     });
     child.once("error", reject);

@@ -57,7 +57,7 @@ export function showTrayIcon({ texts, onOpen, onQuit, onNotice, onLost }: TrayOp
   return {
     showNotice({ id, title, body }) {
       shownId = id;
-      child.stdin.write(`${JSON.stringify({ title, body })}\n`);
+      child.stdin.write(`${JSON.stringify({ title, body: body || " " })}\n`);
     },
     remove() {
       child.off("close", onLost);

@@ -10,7 +10,12 @@ test("children get neither npm's settings nor the program's own Node", () => {
     "/usr/lib/node_modules/npm/node_modules/@npmcli/run-script/lib/node-gyp-bin",
   ];
   const own = "/opt/tools/node_modules/.bin:/usr/bin";
-  const started = { npm_config_ignore_scripts: "true", KESTRILON_LOCAL_MODE: "1", LANG: "en" };
+  const started = {
+    npm_config_ignore_scripts: "true",
+    KESTRILON_LOCAL_MODE: "1",
+    PSModulePath: "C:\\Program Files\\PowerShell\\7\\Modules",
+    LANG: "en",
+  };
   expect(userEnvironment({ ...started, PATH: [...added, own].join(":") })).toEqual({
     LANG: "en",
     PATH: own,

@@ -3,9 +3,12 @@ import { isSecretVariable } from "#text";
 
 export type Environment = Record<string, string>;
 
-/** Set by `npm start` and by the start script, for this program alone. */
+/**
+ * Set by `npm start` and by the start script, for this program alone. PSModulePath is set by a newer
+ * PowerShell in which they ran: with its modules the one that Windows brings along can't work.
+ */
 const START_VARIABLES =
-  /^(npm_.*|INIT_CWD|NODE|NODE_COMPILE_CACHE|MALLOC_TRIM_THRESHOLD_|KESTRILON_LOCAL_MODE)$/;
+  /^(npm_.*|INIT_CWD|NODE|NODE_COMPILE_CACHE|MALLOC_TRIM_THRESHOLD_|KESTRILON_LOCAL_MODE|PSModulePath)$/;
 
 const OWN_PACKAGES = resolve(import.meta.dirname, "../../node_modules");
 

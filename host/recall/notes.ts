@@ -1,4 +1,7 @@
-import type { RecallMeta } from "#memory-tools";
+import type { MemoryHit, RecallMeta } from "#memory-tools";
+import { localDay } from "#publishing";
+import type { SqliteStoreImpl } from "#store";
+import { compareTexts } from "#text";
 import type { SemanticRecallResult } from "./request.ts";
 
 /** What a model must know so that it doesn't take a short answer for everything there is. */
@@ -27,4 +30,26 @@ export function semanticNote(status: SemanticRecallResult["status"]): string[] {
       ? "语义索引/模型准备中，本次只覆盖已准备的检索内容"
       : "语义检索暂不可用，本次使用关键词检索",
   ];
+}
+
+const MOST_DATES = 20;
+
+/**
+ * When the records behind the hits were saved. People change their minds, and hits carry no date by which a
+ * model could tell the view that holds from the earlier one.
+ */
+export function datesNote(store: SqliteStoreImpl, hits: readonly MemoryHit[]): string[] {
+  const titles = new Map<string, string>();
+  for (const hit of hits) {
+    for (const { sourceId, sourceTitle } of hit.type === "chunk" ? [hit] : hit.claims) {
+      if (sourceId && sourceTitle) titles.set(sourceId, sourceTitle);
+    }
+  }
+  const records = [...store.sources.getMany([...titles.keys()]).values()].toSorted((a, b) =>
+    compareTexts(b.capturedAt, a.capturedAt),
+  );
+  const days = records.map(({ capturedAt }) => localDay(capturedAt));
+  if (new Set(days).size < 2) return [];
+  const dates = records.map(({ sourceId }, at) => `${days[at]}「${titles.get(sourceId)}」`);
+  return [`记录的存入日期,新的在前:${dates.slice(0, MOST_DATES).join("、")}`];
 }

@@ -308,6 +308,18 @@ test("what the user has corrected is read first, and the earlier wording stays a
   expect(context).toMatch(/1,430[^]*1,340/);
 });
 
+test("of two views, the model learns which one the user came to last", () => {
+  const store = openTestStore();
+  const view = { ...OPINION, ...MINE, name: "Wholesale" };
+  const now = { userTitle: "A new shop", capturedAt: "2026-09-22T10:00:00Z" };
+  const earlier = { userTitle: "The plan", capturedAt: "2025-04-25T10:00:00Z" };
+  remember(store, view, { source: now });
+  remember(store, { ...view, stance: "opposed" }, { source: earlier });
+  expect(ask(store, { query: "wholesale", scope: "assets" }).meta.notes.at(-1)).toMatch(
+    /2026-09-2\d「A new shop」、2025-04-2\d「The plan」/,
+  );
+});
+
 test("the user's own view isn't crowded out by others that are closer to the question", () => {
   const store = openTestStore();
   const view = { ...OPINION, name: "Open offices" };

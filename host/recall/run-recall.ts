@@ -6,7 +6,7 @@ import { leftOutNote, withClosestClaims } from "./closest-claims.ts";
 import { renderContext } from "./context-text.ts";
 import { expandByDictionary } from "./dictionary-expansion.ts";
 import { Findings, type Finding } from "./findings.ts";
-import { notesFor, semanticNote } from "./notes.ts";
+import { datesNote, notesFor, semanticNote } from "./notes.ts";
 import { askedTime } from "./occurred-within.ts";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
 
@@ -51,6 +51,7 @@ export function runRecall(
   });
   const picked = withinBudget(best, request.budgetChars);
   const cut = picked.length < ranked.length ? "truncated" : "ok";
+  const hits = picked.map(({ hit }) => hit);
   const status = ranked.length === 0 ? "empty" : cut;
   const coverage = coverageOf(context, request);
   const meta: RecallMeta = {
@@ -75,9 +76,9 @@ export function runRecall(
       ...notesFor(status, coverage.unfinished, terms.length),
       ...picked.flatMap(({ leftOut }) => leftOut),
       ...(semantic ? semanticNote(semantic.status) : []),
+      ...datesNote(store, hits),
     ],
   };
-  const hits = picked.map(({ hit }) => hit);
   const tags = new Map(picked.map((finding) => [finding.key, finding.tags]));
   const text = format === "context" ? renderContext(query, hits, tags, meta) : null;
   return { hits, meta, context: text, tags };

@@ -155,7 +155,7 @@ test("a description of many lines is rewritten as one", async () => {
 test("one call writes summary, title and tags; without it the summaries are joined", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   const reply = { summary: "全篇", title: " 题 ", tags: ["A", "A ", "B"] };
-  const { engine, asked } = answersInTurn(reply, reply, new Error("boom"), {
+  const { engine, asked } = answersInTurn(reply, { title: "题" }, new Error("boom"), {
     ...reply,
     summary: "",
   });
@@ -170,6 +170,7 @@ test("one call writes summary, title and tags; without it the summaries are join
   );
   expect(await finalize(engine, ["一"], { title: true })).toMatchObject({
     summary: "一",
+    title: "题",
     tags: [],
   });
   const joined = { summary: "一\n二", fallbackParts: ["一", "二"] };

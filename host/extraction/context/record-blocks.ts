@@ -29,6 +29,10 @@ export function sourceContextBlock(fileName: string | null): string {
   return `【来源】正文来自${file},不是用户在对话里说的话。书籍、文章、报告、手册这类别人写的材料,里面的观点、经历和偏好都属于材料的作者(assertedBy 填 author,stance 填 quoted),通篇用第一人称也一样。只有【已确认来源身份】写明用户就是作者,才能归给用户;第一人称、日记的口吻和上传这个动作都不能证明是用户自己的。`;
 }
 
+/** That the user wrote the text to an agent, which was asked to keep it. */
+export const USERS_MESSAGE_BLOCK =
+  "【来源】正文是用户自己在对话里发来、要求记下的话。用户讲自己的部分(经历、安排、看法、决定和偏好)归用户:assertedBy 填 user,attributionBasis 填 source_identity,事件的 subjectKind 填 self。其中粘贴的文章、邮件和别人的话,仍然归原来的作者或说话人。";
+
 /** Whose the views of this record's speakers and authors are, as the user has settled it. */
 export function confirmedIdentitiesBlock(
   identities: ReadonlyMap<string, SourceAttribution>,

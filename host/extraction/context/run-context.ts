@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { createSkillLoader, inUsersLanguage } from "#engine";
-import { localDay, referenceDateOf, type Run, type SourceAttribution } from "#publishing";
+import { localDay, originOf, referenceDateOf, type Run, type SourceAttribution } from "#publishing";
 import { summaryOf, type PersistedChunk } from "#records";
 import type { KnownName, SourceRecord, SqliteStoreImpl } from "#store";
 import type { ExtractRequest } from "../request.ts";
@@ -13,6 +13,7 @@ import {
   conversationContextBlock,
   dateReferenceBlock,
   sourceContextBlock,
+  USERS_MESSAGE_BLOCK,
 } from "./record-blocks.ts";
 import { sessionContextBlock } from "./window-block.ts";
 
@@ -61,9 +62,7 @@ export async function runContext(
         chunks.length > 0 ? await mentionsIn(textOf(chunks)) : null,
       ),
       knownTagsBlock(tags),
-      source && !request.session && isUploadedDocument(source)
-        ? sourceContextBlock(source.originalFilename)
-        : "",
+      source && !request.session ? sourceBlock(source) : "",
       confirmedIdentitiesBlock(identitiesOf(store, run.sourceId)),
       referenceDate
         ? dateReferenceBlock(referenceDate, conversationDate ? "conversation" : dateKindOf(source))
@@ -86,8 +85,12 @@ function dateKindOf(source: SourceRecord | null): "audio" | "upload" {
   return source?.mediaType === "audio" ? "audio" : "upload";
 }
 
-function isUploadedDocument({ mediaType, ingestVia, docFormat }: SourceRecord): boolean {
-  return mediaType === "document" && ingestVia === "upload" && docFormat !== "conversation_md";
+function sourceBlock(source: SourceRecord): string {
+  const { mediaType, ingestVia, docFormat, originalFilename } = source;
+  if (originOf(source).isUsersMessage) return USERS_MESSAGE_BLOCK;
+  const isUploadedDocument =
+    mediaType === "document" && ingestVia === "upload" && docFormat !== "conversation_md";
+  return isUploadedDocument ? sourceContextBlock(originalFilename) : "";
 }
 
 function identitiesOf(store: SqliteStoreImpl, sourceId: string): Map<string, SourceAttribution> {

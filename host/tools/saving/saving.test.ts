@@ -81,6 +81,25 @@ test("a pasted message becomes a record once, word for word", async () => {
   expect(cards).toMatchObject([{ title: "记下的内容", status: "done", origin: "user_sent" }]);
 });
 
+test("the reading model is told that a text is the user's own, and only then", async () => {
+  const read: string[] = [];
+  const engine = scriptedEngine();
+  useEngine({
+    ...engine,
+    generateObject(input) {
+      if (input.system.includes("记忆清洗工程师")) read.push(input.messages[0]!.content);
+      return engine.generateObject(input);
+    },
+  });
+  const session = sampleSession("记一下：我不喝咖啡。");
+  await save(session, { text: "我不喝咖啡。" });
+  await save(session, { text: "用户不喝咖啡。", claimedOrigin: "user" });
+  expect(read).toEqual([
+    expect.stringContaining("【来源】正文是用户自己"),
+    expect.not.stringContaining("【来源】"),
+  ]);
+});
+
 test("without a model a text waits, and keeps its chunks when it is saved again", async () => {
   useEngine(null);
   const session = sampleSession("别的话");

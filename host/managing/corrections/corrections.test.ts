@@ -9,6 +9,7 @@ import {
   confirmAttribution,
   confirmEventSubject,
   correctEvidence,
+  deleteMemorySources,
   reclassifyMemory,
 } from "../index.ts";
 import { publishCognitionInference, type BehaviorAudit } from "../signals/inference.ts";
@@ -142,6 +143,11 @@ test("an event belongs to the entity that the user names", () => {
     subjectId: person.memoryId,
     title: "升职",
   });
+
+  deleteMemorySources(store, { sourceIds: [person.sourceId], mode: "exclusive" });
+  const { memoryId: id } = event;
+  reclassifyMemory(store, { kind: "event", id, targetClass: "event", targetKind: "decision" });
+  expect(store.memory.get(id)).toMatchObject({ eventType: "decision", subjectKind: "unknown" });
 });
 
 test("an event becomes knowledge with all that was said about it, and back", () => {

@@ -14,7 +14,7 @@ import {
   type ManagementContext,
   type ManagementInput,
 } from "../management.ts";
-import { findMemory, patchAccess, writeStanding, type Memory } from "../memory.ts";
+import { findMemory, isEntity, patchAccess, writeStanding, type Memory } from "../memory.ts";
 import { applyUserOperation } from "../operate-node.ts";
 import { snapshot } from "../snapshot.ts";
 import { managingMessages } from "../texts.ts";
@@ -125,12 +125,22 @@ function targetOf(store: SqliteStoreImpl, memory: Memory, input: ReclassifyInput
       : isKindOfClass(targetClass, targetKind);
   if (!fits) throw new ManagementRefusal(messages(managingMessages).kindMismatch);
 
-  const present = memory.kind === "event" ? memory.row : { subjectKind: null, subjectId: null };
-  const subjectKind = input.subjectKind ?? present.subjectKind ?? "unknown";
+  const present = presentSubject(store, memory);
+  const subjectKind = input.subjectKind ?? present.subjectKind;
   const given = input.subjectId ?? present.subjectId;
   const subjectId = targetClass === "event" ? subjectIdOf(store, subjectKind, given) : null;
   const kind = targetClass === "event" ? "event" : "node";
   return { kind, id: memory.id, targetClass, targetKind, subjectKind, subjectId };
+}
+
+/** An event whose subject was deleted with its records is nobody's that is known. */
+function presentSubject(
+  store: SqliteStoreImpl,
+  { kind, row }: Memory,
+): Pick<Target, "subjectKind" | "subjectId"> {
+  const isKnown =
+    kind === "event" && (row.subjectKind !== "entity" || isEntity(store, row.subjectId));
+  return isKnown ? row : { subjectKind: "unknown", subjectId: null };
 }
 
 function defaultKind(memory: Memory, targetClass: ReclassifyInput["targetClass"]): string {

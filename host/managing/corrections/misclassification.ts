@@ -1,6 +1,6 @@
-import type { ChangeAccumulator } from "#memory";
+import { isBehaviorContribution, type ChangeAccumulator } from "#memory";
 import type { SqliteStoreImpl } from "#store";
-import { behaviorInputs, inferencesFrom, retractInferences } from "../signals/inference.ts";
+import { behaviorInputs, retractInferences } from "../signals/inference.ts";
 import { SIGNAL_BLOCK_PREFIX } from "../signals/settings.ts";
 
 /**
@@ -18,7 +18,10 @@ export function rollbackMisclassifiedCognition(
   for (const root of roots) {
     store.settings.set(SIGNAL_BLOCK_PREFIX + root, { at, reason: "misclassification" });
   }
-  const affected = inferencesFrom(store, roots, ["active"]);
+  const affected = store.contributions
+    .listBehaviorInferences()
+    .filter(isBehaviorContribution)
+    .filter((inference) => behaviorInputs(inference).nodeIds.some((id) => roots.has(id)));
   for (const [memoryId, inferences] of Map.groupBy(affected, (c) => c.memoryId)) {
     const reason = "cognition:misclassification-rollback";
     retractInferences(store, memoryId, inferences, reason, changes);

@@ -1,6 +1,7 @@
-import type { ChangeAccumulator } from "#memory";
+import { isBehaviorContribution, type ChangeAccumulator } from "#memory";
 import type { SqliteStoreImpl } from "#store";
-import { behaviorInputs, inferencesFrom, retractInferences } from "../signals/inference.ts";
+import { behaviorInputs, retractInferences } from "../signals/inference.ts";
+import { SIGNAL_PROMOTION_PREFIX } from "../signals/settings.ts";
 
 /**
  * An opinion of the user's that was inferred from somebody's view repeats that view's words. Without the view's
@@ -12,12 +13,11 @@ export function deleteLostInferences(
   changes: ChangeAccumulator,
 ): string[] {
   const isLost = (evidenceId: string) => store.evidence.get(evidenceId)?.status !== "active";
-  const lost = inferencesFrom(store, new Set(viewIds)).filter((inference) =>
-    behaviorInputs(inference).evidenceIds.some(isLost),
-  );
   const deletedIds: string[] = [];
-  for (const [nodeId, inferences] of Map.groupBy(lost, ({ memoryId }) => memoryId)) {
+  for (const nodeId of inferredFrom(store, new Set(viewIds))) {
     const said = store.contributions.listByMemory("node", nodeId);
+    const inferences = said.filter(isBehaviorContribution);
+    if (!inferences.some((each) => behaviorInputs(each).evidenceIds.some(isLost))) continue;
     if (said.some(({ origin }) => origin === "user")) {
       retractInferences(store, nodeId, inferences, "delete-sources", changes);
     } else {
@@ -27,4 +27,11 @@ export function deleteLostInferences(
   store.admin.deleteNodes(deletedIds);
   changes.add({ nodeIds: deletedIds });
   return deletedIds;
+}
+
+/** The opinions that views have become, also those that the user has objected to since. */
+function inferredFrom(store: SqliteStoreImpl, viewIds: ReadonlySet<string>): string[] {
+  return [...store.settings.withPrefix(SIGNAL_PROMOTION_PREFIX)]
+    .filter(([key]) => viewIds.has(key.slice(SIGNAL_PROMOTION_PREFIX.length)))
+    .map(([, promotion]) => (promotion as { nodeId: string }).nodeId);
 }

@@ -14,7 +14,6 @@ import {
   type NodeRecord,
   type SqliteStoreImpl,
 } from "#store";
-import type { ContributionStatus } from "#vocabulary";
 import { patchAccess } from "../memory.ts";
 import type { SignalPolicy } from "./policy.ts";
 import type { SignalRecord } from "./record-signal.ts";
@@ -135,18 +134,6 @@ export function behaviorInputs({ assertion }: ContributionRecord): BehaviorInput
   const behavior = assertion.attributes?.behavior as Partial<BehaviorAudit> | undefined;
   const { nodeIds = [], evidenceIds = [] } = behavior?.inputRefs ?? {};
   return { nodeIds, evidenceIds };
-}
-
-/** What was inferred about the user from any of these views. */
-export function inferencesFrom(
-  store: SqliteStoreImpl,
-  viewIds: ReadonlySet<string>,
-  statuses?: readonly ContributionStatus[],
-): ContributionRecord[] {
-  return store.contributions
-    .listBehaviorInferences(statuses)
-    .filter(isBehaviorContribution)
-    .filter((inference) => behaviorInputs(inference).nodeIds.some((id) => viewIds.has(id)));
 }
 
 /** Takes back what was inferred about the user from behaviour, with the links that came with it. */

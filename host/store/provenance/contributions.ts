@@ -300,13 +300,12 @@ export class SqliteContributionStore {
     return new Set(rows.map((row) => row.memory_id));
   }
 
-  /** The opinions of the user's that were inferred from behaviour, in the whole library. */
-  listBehaviorInferences(statuses?: readonly ContributionStatus[]): ContributionRecord[] {
+  /** The opinions of the user's that are inferred from behaviour at present, in the whole library. */
+  listBehaviorInferences(): ContributionRecord[] {
     return CONTRIBUTIONS.select(
       this.#db,
-      `WHERE origin = 'system' AND memory_kind = 'node' AND ${statusFilter}
+      `WHERE origin = 'system' AND memory_kind = 'node' AND status = 'active'
          AND json_extract(assertion_json, '$.attributes.behavior') IS NOT NULL`,
-      { statuses: statusParameter(statuses) },
     );
   }
 

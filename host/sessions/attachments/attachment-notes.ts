@@ -55,9 +55,9 @@ function imageRemark(attachment: Attachment): string[] {
 }
 
 function textRemark({ kind, name, textPath }: ResolvedAttachment): string {
-  if (textPath) return `;文字已提取到 ${textPath},请读它,不必再解析原文件`;
+  if (textPath) return `;已抽成文本:${textPath},请读它,不必再解析原文件`;
   if (kind !== "file" || !NEEDS_EXTRACTED_TEXT.test(name)) return "";
-  return ";未能提取出文字(可能是扫描件或不支持的格式),如果读不了就如实告诉用户,不要猜测内容";
+  return ";没能抽出文本(可能是扫描件或不支持的格式),如果读不了就如实告诉用户,不要猜测内容";
 }
 
 function sizeText(bytes: number): string {

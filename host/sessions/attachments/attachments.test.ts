@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { asSessionId, type Attachment } from "#harness";
+import { KESTRILON_ATTACHMENT_POLICY } from "#memory-tools";
 import {
   AttachmentStore,
   canInlineImage,
@@ -70,10 +71,13 @@ test("an agent is told where files lie, and what it cannot read", async () => {
   const [, ...lines] = withAttachments("  ", [report, scan, photo]).split("\n");
   expect(readFileSync(report.textPath ?? "", "utf8")).toBe("the text");
   expect(lines).toEqual([
-    `- ${report.path} (文件 application/pdf, 2 KB);文字已提取到 ${report.textPath},请读它,不必再解析原文件`,
-    expect.stringMatching(/scan\.pdf .*未能提取出文字/),
+    `- ${report.path} (文件 application/pdf, 2 KB);已抽成文本:${report.textPath},请读它,不必再解析原文件`,
+    expect.stringMatching(/scan\.pdf .*没能抽出文本/),
     expect.stringMatching(/photo\.png \(图片 image\/png, 3 B, 图片本身已附在消息中\)$/),
   ]);
+  // The standing rules name these marks.
+  const marks = Array.from(KESTRILON_ATTACHMENT_POLICY.matchAll(/标明“(.+?)”/g), ([, mark]) => mark);
+  expect(marks.map((mark) => lines.findIndex((line) => line.includes(mark!)))).toEqual([0, 1]);
   const gone = { ...photo, path: `${photo.path}.gone` };
   expect(await loadInlineImages([gone, report, photo])).toEqual([
     { mime: "image/png", data: Buffer.from("png").toString("base64") },

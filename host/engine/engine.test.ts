@@ -137,6 +137,12 @@ const objectOf = (properties: object) => ({
   additionalProperties: false,
 });
 
+test("a choice between objects is worded as every vendor takes it", () => {
+  const [a, b] = [z.object({ type: z.literal("a") }), z.object({ type: z.literal("b") })];
+  const schema = toJsonSchema(z.discriminatedUnion("type", [a, b]));
+  expect(schema).toEqual({ anyOf: [expect.anything(), expect.anything()] });
+});
+
 test("a tuple becomes a list of fixed length in the strict schema", () => {
   const pair = { type: "array", items: [{ type: "integer" }, { type: "integer" }] };
   const fixed = { items: { type: "integer" }, minItems: 2, maxItems: 2 };

@@ -17,6 +17,11 @@ export function toJsonSchema(schema: z.ZodType, { strict = false } = {}): JsonSc
       // Every integer would carry the bounds of safe integers: noise that each call pays for.
       if (jsonSchema.minimum === Number.MIN_SAFE_INTEGER) delete jsonSchema.minimum;
       if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
+      // Some vendors refuse a request over this one word; the choices exclude each other anyway.
+      if (jsonSchema.oneOf) {
+        jsonSchema.anyOf = jsonSchema.oneOf;
+        delete jsonSchema.oneOf;
+      }
     },
   });
   return strict ? strictify(json) : json;

@@ -161,6 +161,9 @@ export function streamReply(
   context: Context,
   options: CallOptions & { signal: AbortSignal; fetch: Fetch },
 ): AssistantMessageEventStream {
+  // Left to itself, the client has Anthropic store the conversation and sends only what is new.
+  const compat = { ...model.compat, supportsMessageThreads: false };
   // The client's type has no forced choice of a tool, but every wire format passes it on.
-  return models.streamSimple(model, context, { ...options, maxRetries: 0 } as SimpleStreamOptions);
+  const simple = { ...options, maxRetries: 0 } as SimpleStreamOptions;
+  return models.streamSimple({ ...model, compat }, context, simple);
 }

@@ -96,6 +96,15 @@ test("the agent works with its tools until it has an answer", async () => {
   expect(asked()).toEqual(["user", "assistant call_0", "tool call_0"]);
 });
 
+test("a vendor keeps no conversation: it gets the whole of it every time", async () => {
+  await open({}, "anthropic/claude-opus-4-5");
+  vendor.answer([read("a")], [read("b")], "Done");
+  await say("Go");
+  const sent = vendor.requests.map(({ body }) => [body.messages.length, body.thread]);
+  expect(sent).toEqual([1, 3, 5].map((count) => [count, undefined]));
+  expect(vendor.requests[0]!.headers["anthropic-beta"] ?? "").not.toContain("thread");
+});
+
 test("three equal calls and another in one reply leave the next request well formed", async () => {
   await open();
   // Vendors may leave ids empty, and this one repeats them from reply to reply.

@@ -76,7 +76,10 @@ test("an agent is told where files lie, and what it cannot read", async () => {
     expect.stringMatching(/photo\.png \(图片 image\/png, 3 B, 图片本身已附在消息中\)$/),
   ]);
   // The standing rules name these marks.
-  const marks = Array.from(KESTRILON_ATTACHMENT_POLICY.matchAll(/标明“(.+?)”/g), ([, mark]) => mark);
+  const marks = Array.from(
+    KESTRILON_ATTACHMENT_POLICY.matchAll(/标明“(.+?)”/g),
+    ([, mark]) => mark,
+  );
   expect(marks.map((mark) => lines.findIndex((line) => line.includes(mark!)))).toEqual([0, 1]);
   const gone = { ...photo, path: `${photo.path}.gone` };
   expect(await loadInlineImages([gone, report, photo])).toEqual([

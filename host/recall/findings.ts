@@ -18,6 +18,8 @@ export type Finding = Admission & {
   key: string;
   /** It is called exactly what the question says. */
   exact: boolean;
+  /** Its name is a part of the question. */
+  isMentioned: boolean;
   /** Enough words of the question stand in what the reader sees of it. */
   isCovered: boolean;
   /** All of them do. No likeness of meaning comes before that. */
@@ -68,6 +70,14 @@ export class Findings {
     let admitted = 0;
     for (const memoryId of called) {
       if (this.#read({ kind: "node", memoryId }) && ++admitted > this.#request.limit) return;
+    }
+  }
+
+  /** Adds the entities that the question speaks of. They count like the first of a list. */
+  addMentioned(nodeIds: readonly string[]): void {
+    for (const memoryId of nodeIds) {
+      const finding = this.#read({ kind: "node", memoryId });
+      if (finding) finding.isMentioned = true;
     }
   }
 
@@ -198,10 +208,12 @@ export class Findings {
     return Math.max(8, this.#request.limit * PAGE_FACTOR);
   }
 
-  #scoreOf({ key, exact, isCovered, semanticRank, timeRank }: Finding): number {
+  #scoreOf(finding: Finding): number {
+    const { key, exact, isMentioned, isCovered, semanticRank, timeRank } = finding;
     const textRank = isCovered ? this.#textRanks.get(key) : undefined;
     return (
       (exact ? 1 / RRF_K : 0) +
+      (isMentioned ? 1 / (RRF_K + 1) : 0) +
       (textRank ? 1 / (RRF_K + textRank) : 0) +
       (semanticRank ? 1 / (RRF_K + semanticRank) : 0) +
       (timeRank ? 1 / (RRF_K + timeRank) : 0)
@@ -228,6 +240,7 @@ export class Findings {
       const hasEveryTerm = this.#holdsEveryTerm(admission.visibleText);
       const found = {
         exact: target.kind === "node" && this.#named.has(target.memoryId),
+        isMentioned: false,
         semanticRank: null,
         timeRank: null,
         nearClaims: new Set<string>(),

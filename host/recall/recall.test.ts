@@ -70,6 +70,19 @@ test("a memory is found by its name, by the user's abbreviation for it and by it
   expect(ids(ask(store, { query: "cafe mira" }))).toContain(breakfast.memoryId);
 });
 
+test("whoever a question is about comes early, however much else is said of them", () => {
+  const store = openTestStore();
+  const { memoryId } = remember(store, { ...PERSON, name: "陈默", description: "茶社的主人" });
+  for (let visit = 0; visit < 40; visit++) {
+    const told = { ...PERSON, name: "陈默", description: `第 ${visit} 次来喝茶，也看了看窑` };
+    remember(store, told, { memoryId });
+    for (const name of ["建议", "主意"])
+      remember(store, { ...FACT, name, description: "陈默说的" });
+  }
+  for (const query of ["陈默是谁？", "陈默 近况"])
+    expect(ids(ask(store, { query })).slice(0, 3)).toContain(memoryId);
+});
+
 test("of what all records speak of, only what the question asks about is given", () => {
   const store = openTestStore();
   const project = { ...FACT, name: "Halden" };

@@ -6,6 +6,7 @@ import { leftOutNote, withClosestClaims } from "./closest-claims.ts";
 import { renderContext } from "./context-text.ts";
 import { expandByDictionary } from "./dictionary-expansion.ts";
 import { Findings, type Finding } from "./findings.ts";
+import { namedInQuestion } from "./named-in-question.ts";
 import { datesNote, notesFor, semanticNote } from "./notes.ts";
 import { askedTime } from "./occurred-within.ts";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
@@ -40,6 +41,7 @@ export function runRecall(
 
   const findings = new Findings(context, request, { terms, ownTerms, minHits });
   findings.addNamed(store.search.exactNodes(normalizeName(query)), dictionary.nodeIds);
+  findings.addMentioned(namedInQuestion(store, query));
   if (semantic) findings.addSimilar(semantic.candidates);
   findings.addWorded();
   if (time) findings.addDated(time);

@@ -1,0 +1,25 @@
+import type { SqliteStoreImpl } from "#store";
+import { normalizeName } from "#text";
+
+const KINDS = ["person", "org", "project"] as const;
+/** Somebody may be an entity in each of thousands of records. Among more than these the words choose. */
+const MOST_OF_A_KIND = 8;
+/** Of a longer question only so many words or Chinese characters are looked at. */
+const MOST_PIECES = 40;
+const LONGEST_NAME = 6;
+
+/** The people, organisations and projects whose name or alias stands in a question, as in "陈默是谁？". */
+export function namedInQuestion({ graph }: SqliteStoreImpl, question: string): string[] {
+  const pieces = [...question.matchAll(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{N}])+/gu)];
+  const names = new Set<string>();
+  for (const [first, { index: start }] of pieces.slice(0, MOST_PIECES).entries()) {
+    for (const { 0: last, index } of pieces.slice(first, first + LONGEST_NAME)) {
+      const name = question.slice(start, index + last.length);
+      if (name.length > 1) names.add(normalizeName(name));
+    }
+  }
+  return KINDS.flatMap((kind) => {
+    const called = graph.names.called([...names], kind, MOST_OF_A_KIND + 1);
+    return called.length > MOST_OF_A_KIND ? [] : called.map(({ nodeId }) => nodeId);
+  });
+}

@@ -14,6 +14,12 @@ function freePath(path: string): string {
   return free;
 }
 
+/** A file without its extension could not be chosen again. Whether the longer name may be replaced was never asked. */
+function withExtension(path: string, kind?: FileKind): string {
+  const extension = kind ? `.${kind.extension}` : "";
+  return path.toLowerCase().endsWith(extension) ? path : freePath(path + extension);
+}
+
 /**
  * Asks where a file is to be saved; null when the user cancels. On a system without dialogs the file
  * goes into Downloads.
@@ -28,7 +34,7 @@ export async function chooseSavePath(
   const title = t("shell.exportTitle");
   const choice = await chooseFileToSave(title, join(downloads, name), platform, kind);
   if (choice === "cancelled") return null;
-  if (choice !== "unavailable") return choice.path;
+  if (choice !== "unavailable") return withExtension(choice.path, kind);
   await mkdir(downloads, { recursive: true });
   return freePath(join(downloads, name));
 }

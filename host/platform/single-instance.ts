@@ -15,11 +15,18 @@ function doorbell(folder: string): string {
   return Buffer.byteLength(path) <= 100 ? path : join(tmpdir(), `kestrilon-${id}.sock`);
 }
 
+/** Opening a window out of the tray takes a few seconds at most. */
+const SILENCE_MS = 20_000;
+
 /** Whether the instance behind the doorbell has shown itself to the user. */
 function ring(path: string): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(path);
     socket.once("data", () => resolve(true));
+    socket.setTimeout(SILENCE_MS, () => {
+      resolve(true); // It hangs, and would hold up every later start as well.
+      socket.destroy();
+    });
     socket.on("error", () => {}).once("close", () => resolve(false));
   });
 }

@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Notice } from "./page-bridge.ts";
 import { commandEnvironment, powerShell } from "./system-command.ts";
@@ -23,6 +24,7 @@ export interface TrayIcon {
 // input does: also when the host dies.
 const SCRIPT = [
   "$icon = New-Object Windows.Forms.NotifyIcon -Property @{ Text = $env:TRAY_TOOLTIP; Icon = [Drawing.SystemIcons]::Application; ContextMenuStrip = (New-Object Windows.Forms.ContextMenuStrip); Visible = $true }",
+  "$icon.Icon = [Drawing.Icon]::FromHandle((New-Object Drawing.Bitmap $env:TRAY_ICON).GetHicon())",
   "$items = $icon.ContextMenuStrip.Items",
   "[void]$items.Add($env:TRAY_OPEN, $null, { [Console]::WriteLine('open') })",
   "[void]$items.Add('-')",
@@ -39,7 +41,12 @@ const SCRIPT = [
 
 /** Puts an icon into the Windows tray. */
 export function showTrayIcon({ texts, onOpen, onQuit, onNotice, onLost }: TrayOptions): TrayIcon {
-  const variables = { TRAY_TOOLTIP: texts.tooltip, TRAY_OPEN: texts.open, TRAY_QUIT: texts.quit };
+  const variables = {
+    TRAY_ICON: join(import.meta.dirname, "tray-icon.png"),
+    TRAY_TOOLTIP: texts.tooltip,
+    TRAY_OPEN: texts.open,
+    TRAY_QUIT: texts.quit,
+  };
   const [program, args, env] = powerShell(SCRIPT, variables);
   const child = spawn(program, args, {
     stdio: ["pipe", "pipe", "ignore"],

@@ -83,9 +83,12 @@ export function profileChanges(
           requireListed(list, id);
           return { ...list, profiles: list.profiles.filter((profile) => profile.id !== id) };
         })(open);
-        await rm(profileFolder(userData, id), { recursive: true, force: true });
-        (await external?.service())?.invalidateProfile(id);
-        center?.clearProfile(id);
+        try {
+          await rm(profileFolder(userData, id), { recursive: true, force: true, maxRetries: 5 });
+        } finally {
+          (await external?.service())?.invalidateProfile(id);
+          center?.clearProfile(id);
+        }
         return left;
       }),
   };

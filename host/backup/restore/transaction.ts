@@ -177,5 +177,5 @@ async function persist(path: string, journal: Journal): Promise<void> {
 }
 
 function remove(path: string): Promise<void> {
-  return rm(path, { recursive: true, force: true });
+  return rm(path, { recursive: true, force: true, maxRetries: 5 }); // For Windows, where others may hold a file.
 }

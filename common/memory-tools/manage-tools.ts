@@ -18,6 +18,14 @@ export const userWords = {
   userQuote: id.max(2000).describe("这条消息里的原话，逐字复制。"),
 };
 
+/** The fields of a patch of which an operation needs one; without any it would change nothing and say it had. */
+const NEEDED: Partial<Record<UpdateOperation, ("scope" | "name" | "description" | "kind")[]>> = {
+  rescope: ["scope"],
+  bind_identity: ["name"],
+  correct: ["name", "description"],
+  reclassify: ["kind"],
+};
+
 export const update_asset = {
   name: "update_asset",
   title: "记忆管理操作",
@@ -29,25 +37,35 @@ export const update_asset = {
 - restrict：限制这条记忆的使用；只能收紧，放宽由用户在界面上操作。
 
 从对话判断用户是否要求了所选的操作。用户对一个明确的提议简短表示同意时，沿用已经说定的对象和改动，把当前这句回复作为 reason。执行前用户需要确认。改动会作为用户的说法保存，并锁定改过的字段，以后的整理不会覆盖它。这里不能删除记忆：请用户到它所在记录的详情页删除。`,
-  input: z.object({
-    nodeId: id,
-    operation: UpdateOperation,
-    reason: id.describe("用户话里引出这次操作的那一句。"),
-    patch: z
-      .object({
-        scope: Scope.optional().describe("rescope：新的适用范围。"),
-        name: z.string().optional().describe("correct、bind_identity：新的名称。"),
-        description: z.string().optional().describe("correct：新的描述。"),
-        kind: z.enum(ExtractedAssetKind).optional().describe("reclassify：同一类别之内的新种类。"),
-        callPolicy: z
-          .enum(CallPolicy)
-          .optional()
-          .describe(
-            "restrict：soft_only 标为敏感，只提供给允许使用敏感信息的会话；restricted 等于忘掉。只能按 normal、soft_only、restricted 的顺序收紧。",
-          ),
-      })
-      .describe("只填所选操作用到的字段。"),
-  }),
+  input: z
+    .object({
+      nodeId: id,
+      operation: UpdateOperation,
+      reason: id.describe("用户话里引出这次操作的那一句。"),
+      patch: z
+        .object({
+          scope: Scope.optional().describe("rescope：新的适用范围。"),
+          name: z.string().optional().describe("correct、bind_identity：新的名称。"),
+          description: z.string().optional().describe("correct：新的描述。"),
+          kind: z
+            .enum(ExtractedAssetKind)
+            .optional()
+            .describe("reclassify：同一类别之内的新种类。"),
+          callPolicy: z
+            .enum(CallPolicy)
+            .optional()
+            .describe(
+              "restrict：soft_only 标为敏感，只提供给允许使用敏感信息的会话；restricted 等于忘掉。只能按 normal、soft_only、restricted 的顺序收紧。",
+            ),
+        })
+        .describe("只填所选操作用到的字段。"),
+    })
+    .superRefine(({ operation, patch }, context) => {
+      const needed = NEEDED[operation];
+      if (!needed || needed.some((field) => patch[field] !== undefined)) return;
+      const message = `${operation} 需要在 patch 里给出 ${needed.join(" 或 ")}`;
+      context.addIssue({ code: "custom", path: ["patch"], message });
+    }),
   output: z.object({
     applied: z.boolean(),
     /** Null when the node was not found. */

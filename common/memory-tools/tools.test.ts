@@ -49,6 +49,7 @@ test.each<[MemoryToolName, object]>([
   ["recall", { query: "a", limit: 2.5 }],
   ["recall", { query: "a", budgetChars: 199 }],
   ["update_asset", { nodeId: "n", operation: "delete", reason: "删掉", patch: {} }],
+  ["update_asset", { nodeId: "n", operation: "correct", reason: "改", patch: { text: "新" } }],
   ["ingest_memory", { source: { messageId: "m", startAnchor: "字".repeat(161) } }],
   ["ingest_memory", { attachments: [] }],
   ["manage_memory", { ...words, action: { type: "edit_node", nodeId: "n" } }],

@@ -13,7 +13,10 @@ const proposalMessages = defineMessages(
 
 /** The proposal changes nothing until the user confirms it. */
 export const dictionaryProposeImpl = implement("dictionary_propose", (input, { store }) => {
-  const { targetNodeId, referentKind } = input;
+  const { referentKind } = input;
+  // Models leave a field empty in both ways.
+  const targetNodeId = input.targetNodeId || null;
+  const confirmedFrom = input.confirmedFrom || null;
   const target = targetNodeId ? store.graph.getNode(targetNodeId) : null;
   const targetKind = target?.assetClass === "entity" ? target.kind : "concept";
   if (target && referentKind !== "unknown" && referentKind !== targetKind) {
@@ -22,6 +25,8 @@ export const dictionaryProposeImpl = implement("dictionary_propose", (input, { s
   const now = nowIso();
   const entryId = store.dictionary.upsert({
     ...input,
+    targetNodeId,
+    confirmedFrom,
     entryId: `dict_${randomBytes(8).toString("hex")}`,
     status: "pending",
     createdAt: now,

@@ -26,6 +26,7 @@ export async function ingestText(
   { text, title: claimedTitle, claimedOrigin, original }: TextToSave,
 ): Promise<SaveResult> {
   const { store, userId, session } = context;
+  if (!text.trim()) throw new Error("ingest_memory:没有可保存的文字");
   // The name of a file that came with the message is no title for what was written in it.
   const claimed = claimedTitle?.trim() || undefined;
   const title = claimed && session?.resolveAttachment?.(claimed) ? undefined : claimed;

@@ -197,4 +197,14 @@ test("a word is proposed for what it can stand for", async () => {
   store.dictionary.confirm(entryId, targetNodeId);
   const found = await callMemoryTool("dictionary_lookup", { term: "小林" }, by(null));
   expect(found.entries).toMatchObject([{ targetName: "林晚" }]);
+  const open = await propose({ term: "QC", targetNodeId: "", confirmedFrom: "" });
+  expect(store.dictionary.get(open.entryId)).toMatchObject({
+    targetNodeId: null,
+    confirmedFrom: null,
+  });
+});
+
+test("nothing is saved of a blank text", async () => {
+  await expect(save(null, { text: " \n" })).rejects.toThrow("没有可保存");
+  expect(store.sources.list()).toEqual([]);
 });

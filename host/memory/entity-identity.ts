@@ -71,11 +71,24 @@ function confirmedTarget(
   const [target] = store.dictionary.confirmedTargets(ownName);
   if (target) return target;
   const others = otherNames.flatMap((name) => store.dictionary.confirmedTargets(name));
-  const bearsOwnName = (nodeId: string) => {
-    const node = store.graph.getNode(nodeId);
-    return node !== null && namesOf(node).includes(normalizeName(ownName));
-  };
-  return others.find(bearsOwnName) ?? null;
+  return others.find((target) => isCalled(store, target, ownName)) ?? null;
+}
+
+/** The mention's other names, without those that the user has confirmed for somebody else. */
+export function ownAliases(
+  store: SqliteStoreImpl,
+  { name, aliases }: Pick<EntityMention, "name" | "aliases">,
+): string[] {
+  return aliases.filter((alias) => {
+    const targets = store.dictionary.confirmedTargets(alias.trim());
+    return targets.length === 0 || targets.some((target) => isCalled(store, target, name));
+  });
+}
+
+/** Whether what the dictionary gives for a word, a node or a full name that the user typed, is called so. */
+function isCalled({ graph }: SqliteStoreImpl, target: string, name: string): boolean {
+  const names = namesOf(graph.getNode(target) ?? { name: target, aliases: [] });
+  return names.includes(normalizeName(name));
 }
 
 function namesOf({ name, aliases }: Pick<KnownName, "name" | "aliases">): string[] {

@@ -196,11 +196,14 @@ test("an entity is only proposed as a known one, unless the user has confirmed t
   const { runId } = stagedRun(store, [
     { text, assets: [person("a1", "林岚", "林岚"), person("a2", "小野", "小野")] },
     { text, assets: [person("a1", "林岚", "林岚", { existingAssetRef: known.nodeId })] },
+    // Somebody else who goes by the same short name.
+    { text, assets: [person("a1", "陈小野", "小野", { aliases: ["小野"] })] },
   ]);
   const { result } = publishRun(store, runId);
   const [lan, ye] = result![0]!.nodeIds;
   expect(result![1]!.nodeIds).toEqual([]);
   expect(ye).toBe(colleague.nodeId);
+  expect(result![2]!.nodeIds).toHaveLength(1);
   const [candidate, ...others] = store.merges.listPending();
   expect(others).toEqual([]);
   expect(candidate!.reason).toBe("same_name");

@@ -1,4 +1,4 @@
-import { resolveEntity, type EntityResolution } from "#memory";
+import { ownAliases, resolveEntity, type EntityResolution } from "#memory";
 import type { AssetChange } from "#model-results";
 import { newId, type ContributionRecord } from "#store";
 import type { EntityKind } from "#vocabulary";
@@ -40,9 +40,10 @@ function place(
   saying: Saying,
 ): ContributionRecord {
   const { run } = window;
-  const referredId =
-    asset.assetClass === "entity" ? null : run.restatedNodeOf(asset.existingAssetRef);
-  const nodeId = run.statements.findNode(asset, referredId);
+  const isEntity = asset.assetClass === "entity";
+  const referredId = isEntity ? null : run.restatedNodeOf(asset.existingAssetRef);
+  const aliases = isEntity ? ownAliases(run.store, asset) : asset.aliases;
+  const nodeId = run.statements.findNode({ ...asset, aliases }, referredId);
   return nodeId
     ? joinNode(window, staged, saying, nodeId)
     : openNode(window, staged, asset, saying);

@@ -6,12 +6,13 @@ const table = (inner: string) =>
 
 test.each<[string, string]>([
   ["a<!-- <p>no</p> -->b<script>if (a<b) '<!--'</script>c<NAV>x</Nav>d", "abcd"],
-  ["one<br>two<br/>three", "one\ntwo\nthree"],
+  ['one<br>two<br clear="all"/>three', "one\ntwo\nthree"],
+  ["M&uuml;ller &Eacute;t&eacute; 达&middot;芬奇 5&nbsp;&euro;", "Müller Été 达·芬奇 5 €"],
   [
     "&AMP;&#x4f60;&#22909;&hellip;&nope;&#0;&#x110000;&constructor;",
     "&你好…&nope;&#0;&#x110000;&constructor;",
   ],
-  [table("<p>b</p><div>b2</div>"), "a | b b2\nc | d"],
+  [table("<p>b</p><div>b2</div><br>b3"), "a | b b2 b3\nc | d"],
   ["<ul><li>x</li><li>y</li></ul><p>  z\u00a0 </p>", "x\ny\n\nz"],
   ['<a title="a > b" href=x>link</a> 1 < 2', "link 1 < 2"],
   ['<a title="open>text</a> more <b>text</b>', "text more text"],

@@ -7,6 +7,8 @@ const LEFT_OUT = new Set(
   "head script style noscript template svg iframe nav header footer aside".split(" "),
 );
 const TABLE_PARTS = new Set(["thead", "tbody", "tfoot", "tr"]);
+/** Within a table's cell these don't end the row's line. */
+const CELL_BREAKS = new Set(["p", "div", "br"]);
 const BLOCKS = new Set(
   (
     "p div h1 h2 h3 h4 h5 h6 blockquote pre section article table ul ol hr " +
@@ -63,15 +65,15 @@ function withoutTags(html: string, markdown: boolean): string {
     }
     betweenCells = isCell ? tag.isClosing : TABLE_PARTS.has(tag.name);
 
-    const isInCell = tag.start < cellEnd && (tag.name === "p" || tag.name === "div");
-    out.push(isInCell ? " " : replacement(tag, html.slice(tag.start, at), markdown));
+    const isInCell = tag.start < cellEnd && CELL_BREAKS.has(tag.name);
+    out.push(isInCell ? " " : replacement(tag, markdown));
   }
   out.push(html.slice(at));
   return out.join("");
 }
 
-function replacement(tag: Tag, written: string, markdown: boolean): string {
-  if (tag.name === "br") return /^<br[\s/]*>$/i.test(written) ? "\n" : "";
+function replacement(tag: Tag, markdown: boolean): string {
+  if (tag.name === "br") return "\n";
   const mark = markdown ? markdownFor(tag) : plainFor(tag);
   return mark ?? (BLOCKS.has(tag.name) ? "\n\n" : "");
 }

@@ -1,5 +1,7 @@
+type Names = Record<string, string | undefined>;
+
 /** The named references that XML knows. */
-const XML_NAMES: Record<string, string | undefined> = {
+const XML_NAMES: Names = {
   amp: "&",
   lt: "<",
   gt: ">",
@@ -7,8 +9,20 @@ const XML_NAMES: Record<string, string | undefined> = {
   apos: "'",
 };
 
-const HTML_NAMES: Record<string, string | undefined> = {
+/** The characters from U+00A1 to U+00FF, in their order. */
+const LATIN_NAMES =
+  "iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn sup2 sup3 " +
+  "acute micro para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest Agrave Aacute Acirc " +
+  "Atilde Auml Aring AElig Ccedil Egrave Eacute Ecirc Euml Igrave Iacute Icirc Iuml ETH Ntilde Ograve " +
+  "Oacute Ocirc Otilde Ouml times Oslash Ugrave Uacute Ucirc Uuml Yacute THORN szlig agrave aacute " +
+  "acirc atilde auml aring aelig ccedil egrave eacute ecirc euml igrave iacute icirc iuml eth ntilde " +
+  "ograve oacute ocirc otilde ouml divide oslash ugrave uacute ucirc uuml yacute thorn yuml";
+
+const HTML_NAMES: Names = {
   ...XML_NAMES,
+  ...Object.fromEntries(
+    LATIN_NAMES.split(" ").map((name, index) => [name, String.fromCharCode(0xa1 + index)]),
+  ),
   nbsp: " ",
   ensp: " ",
   emsp: " ",
@@ -17,26 +31,37 @@ const HTML_NAMES: Record<string, string | undefined> = {
   ndash: "–",
   lsquo: "‘",
   rsquo: "’",
+  sbquo: "‚",
   ldquo: "“",
   rdquo: "”",
-  copy: "©",
+  bdquo: "„",
+  bull: "•",
+  euro: "€",
+  trade: "™",
+  larr: "←",
+  rarr: "→",
+  OElig: "Œ",
+  oelig: "œ",
 };
 
 export const decodeXml = (text: string) => decode(text, XML_NAMES);
 export const decodeHtml = (text: string) => decode(text, HTML_NAMES);
 
 /** Character references become their characters; what names no character stays as written. */
-function decode(text: string, names: typeof XML_NAMES): string {
+function decode(text: string, names: Names): string {
   if (!text.includes("&")) return text;
   return text.replace(
-    /&(?:#x([0-9a-f]+)|#([0-9]+)|([a-z]+));/gi,
+    /&(?:#x([0-9a-f]+)|#([0-9]+)|([a-z]+[0-9]*));/gi,
     (whole, hex?: string, decimal?: string, name?: string) => {
-      if (name !== undefined) {
-        const key = name.toLowerCase();
-        return (Object.hasOwn(names, key) && names[key]) || whole;
-      }
+      if (name !== undefined) return named(name, names) ?? whole;
       const code = hex === undefined ? Number(decimal) : Number.parseInt(hex, 16);
       return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : whole;
     },
   );
+}
+
+/** É and é have names of their own; most others may also stand in capitals. */
+function named(name: string, names: Names): string | undefined {
+  const key = Object.hasOwn(names, name) ? name : name.toLowerCase();
+  return Object.hasOwn(names, key) ? names[key] : undefined;
 }

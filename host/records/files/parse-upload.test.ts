@@ -62,6 +62,16 @@ test.each<[string, string | Uint8Array, string, string, string]>([
     "markdown",
   ],
   [
+    "fields.docx",
+    sampleDocx(
+      `<w:p><w:fldSimple w:instr="SEQ"><w:r><w:t>7</w:t></w:r></w:fldSimple><w:r><w:ruby>
+      <w:rt><w:r><w:t>lǐ</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>李</w:t></w:r></w:rubyBase></w:ruby></w:r></w:p>`,
+    ),
+    "fields",
+    "7李",
+    "markdown",
+  ],
+  [
     "w.xlsx",
     sampleXlsx(
       {

@@ -1,14 +1,27 @@
-import { zipSync } from "fflate";
+import { strFromU8, strToU8, zipSync } from "fflate";
 import { readEntries } from "./archive.ts";
 import { htmlToText } from "./html.ts";
+
+/**
+ * Captions' numbers and other fields, the words below a reading aid, and text of the other direction. The
+ * converter doesn't know these elements and would leave out what they hold; a smart tag it looks into.
+ */
+const UNKNOWN_WRAPPERS = /(<\/?)w:(?:fldSimple|ruby|rubyBase|bdo|dir)(?=[\s/>])/g;
 
 /** The document as HTML, its pictures embedded. */
 export async function docxToHtml(bytes: Uint8Array): Promise<string> {
   const { default: mammoth } = await import("mammoth");
   // The converter would unpack whatever it is given: it gets parts that are known to be of sound size.
-  const parts = readEntries(bytes, () => true);
-  const buffer = Buffer.from(zipSync(parts as Record<string, Uint8Array>, { level: 0 }));
+  const parts = readEntries(bytes, () => true) as Record<string, Uint8Array>;
+  for (const [name, part] of Object.entries(parts)) {
+    if (/^word\/\w+\.xml$/.test(name)) parts[name] = withKnownWrappers(part);
+  }
+  const buffer = Buffer.from(zipSync(parts, { level: 0 }));
   return (await mammoth.convertToHtml({ buffer })).value;
+}
+
+function withKnownWrappers(part: Uint8Array): Uint8Array {
+  return strToU8(strFromU8(part, true).replace(UNKNOWN_WRAPPERS, "$1w:smartTag"), true);
 }
 
 export async function docxToMarkdown(bytes: Uint8Array): Promise<string> {

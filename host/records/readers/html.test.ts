@@ -12,7 +12,7 @@ test.each<[string, string]>([
     "&AMP;&#x4f60;&#22909;&hellip;&nope;&#0;&#x110000;&constructor;",
     "&你好…&nope;&#0;&#x110000;&constructor;",
   ],
-  [table("<p>b</p><div>b2</div><br>b3"), "a | b b2 b3\nc | d"],
+  [table("<p>b</p><div>b2</div>"), "a | b b2\nc | d"],
   ["<ul><li>x</li><li>y</li></ul><p>  z\u00a0 </p>", "x\ny\n\nz"],
   ['<a title="a > b" href=x>link</a> 1 < 2', "link 1 < 2"],
   ['<a title="open>text</a> more <b>text</b>', "text more text"],
@@ -23,9 +23,10 @@ test.each<[string, string]>([
 });
 
 test("in Markdown, headings, lists and tables keep their marks", () => {
-  const html = `<h2>T</h2>${table("<p>b</p>")}<ol><li>x<ul><li>y</li></ul></li></ol>`;
+  const list = "<ol><li>x<ul><li>y</li></ul></li><li><p>z</p></li></ol>";
+  const html = `<h2>T</h2>${table("<p>b</p>b2<br>b3")}${list}`;
   expect(htmlToText(html, { markdown: true }).text).toBe(
-    "## T\n\n| a | b |\n| --- | --- |\n| c | d |\n\n- x\n\n- y",
+    "## T\n\n| a | b b2 b3 |\n| --- | --- |\n| c | d |\n\n- x\n\n- y\n\n- z",
   );
 });
 

@@ -7,8 +7,6 @@ const LEFT_OUT = new Set(
   "head script style noscript template svg iframe nav header footer aside".split(" "),
 );
 const TABLE_PARTS = new Set(["thead", "tbody", "tfoot", "tr"]);
-/** Within a table's cell these don't end the row's line. */
-const CELL_BREAKS = new Set(["p", "div", "br"]);
 const BLOCKS = new Set(
   (
     "p div h1 h2 h3 h4 h5 h6 blockquote pre section article table ul ol hr " +
@@ -47,6 +45,7 @@ function withoutTags(html: string, markdown: boolean): string {
   let headSeen = false;
   let cellEnd = 0;
   let betweenCells = false;
+  let isItemMark = false;
 
   for (let tag = reader.next(0); tag; tag = reader.next(at)) {
     const text = html.slice(at, tag.start);
@@ -65,8 +64,11 @@ function withoutTags(html: string, markdown: boolean): string {
     }
     betweenCells = isCell ? tag.isClosing : TABLE_PARTS.has(tag.name);
 
-    const isInCell = tag.start < cellEnd && CELL_BREAKS.has(tag.name);
-    out.push(isInCell ? " " : replacement(tag, markdown));
+    const isParagraph = tag.name === "p" || tag.name === "div";
+    const isInRow = tag.start < cellEnd && (isParagraph || (markdown && tag.name === "br"));
+    const opensItem = isParagraph && !tag.isClosing && isItemMark && !text.trim();
+    isItemMark = markdown && tag.name === "li" && !tag.isClosing;
+    out.push(isInRow || opensItem ? " " : replacement(tag, markdown));
   }
   out.push(html.slice(at));
   return out.join("");

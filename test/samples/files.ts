@@ -17,12 +17,19 @@ export function sampleZip(entries: Record<string, string | Uint8Array>): Uint8Ar
   );
 }
 
-/** A PDF of one page per text. The font is not embedded, as in many Chinese files: reading it takes the character maps. */
+/** English has a font of its own, as in most Chinese files. */
+const shown = (line: string) =>
+  /^[\w .,-]+$/.test(line) ? ["/Latin", `(${line})`] : ["/F", `<${hex(line)}>`];
+
+/** A PDF of one page per text. The fonts are not embedded, as in many Chinese files: reading them takes the character maps. */
 export function samplePdf(pages: string[], title = ""): Uint8Array {
   const contents = pages.map((text) =>
     text
       .split("\n")
-      .map((line, index) => `BT /F 12 Tf 50 ${700 - index * 20} Td <${hex(line)}> Tj ET`)
+      .map((line, index) => {
+        const [font, text] = shown(line);
+        return `BT ${font} 12 Tf 50 ${700 - index * 20} Td ${text} Tj ET`;
+      })
       .join("\n"),
   );
   const kids = pages.map((_, index) => `${6 + index * 2} 0 R`).join(" ");
@@ -33,7 +40,7 @@ export function samplePdf(pages: string[], title = ""): Uint8Array {
     "<< /Type /Font /Subtype /Type0 /BaseFont /STSong /Encoding /UniGB-UCS2-H /DescendantFonts [5 0 R] >>",
     "<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >> /W [1 95 500] >>",
     ...contents.flatMap((content, index) => [
-      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 600 800] /Resources << /Font << /F 4 0 R >> >> /Contents ${7 + index * 2} 0 R >>`,
+      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 600 800] /Resources << /Font << /F 4 0 R /Latin << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> /Contents ${7 + index * 2} 0 R >>`,
       `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
     ]),
   ];

@@ -24,8 +24,8 @@ export function typeRefusal(name: string, mime: string): string | null {
   if (mime.startsWith("video/")) return text.videoUnsupported;
   if (mime.startsWith("audio/")) return text.audioUnsupported(extension || "?");
   const reason = uploadRejectionOf(name, currentLocale());
-  if (reason !== null || kind?.group === "text" || mime.toLowerCase().startsWith("text/")) {
-    return reason;
-  }
+  // Rich text is called a text by some systems, but its words stand among codes.
+  const isText = kind?.group === "text" || /^text\/(?!rtf|richtext)/i.test(mime);
+  if (reason !== null || isText) return reason;
   return extension ? text.extUnsupported(extension) : text.typeUnsupported;
 }

@@ -82,6 +82,7 @@ async function readDocs(
 
 function textDoc(file: FileContent, settings: ParseSettings): ParsedDoc {
   const text = decodeText(file.bytes);
+  if (isBinary(text)) throw new UploadRefusal(messages(pipelineMessages).noReadableText);
   switch (extensionOf(file.name)) {
     case "md":
     case "markdown":
@@ -97,6 +98,13 @@ function textDoc(file: FileContent, settings: ParseSettings): ParsedDoc {
     default:
       return finish(file, text, "plain_text");
   }
+}
+
+/** A picture, PDF or archive under a text's name: what is compressed is full of control characters. */
+function isBinary(text: string): boolean {
+  const sample = text.slice(0, 10_000).replaceAll("\0", "");
+  const strange = sample.match(/(?!\s)\p{Cc}|\uFFFD/gu) ?? [];
+  return strange.length > sample.length / 10;
 }
 
 /** The common end of every reader of one text. */

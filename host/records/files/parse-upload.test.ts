@@ -158,9 +158,17 @@ function declaring(size: number, entry: string, content: string): Uint8Array {
   return zip;
 }
 
+/** The smallest picture. */
+const PNG = Buffer.from(
+  "89504e470d0a1a0a0000000d4948445200000001000000010802000000907753de0000000c4944415408d763f8cfc0000003010100c9fe92ef0000000049454e44ae426082",
+  "hex",
+);
+
 test.each<[string, string | Uint8Array, string, string, string]>([
   ["blank.txt", " \r\n", "", "文件里没有可读的文字", "No readable text in the file"],
+  ["picture.txt", PNG, "", "文件里没有可读的文字", "No readable text in the file"],
   ["a.py", "x", "", "暂不支持 .py 文件", ".py files aren't supported yet"],
+  ["a.rtf", "{\\rtf1 x}", "text/rtf", "暂不支持 .rtf 文件", ".rtf files aren't supported yet"],
   ["README", "x", "", "暂不支持这种文件", "This file type isn't supported yet"],
   ["a.ts", "x", "video/mp2t", "视频暂不支持", "Video isn't supported"],
   ["a.wma", "x", "audio/x-ms-wma", "暂不支持 .wma 的录音", ".wma recordings aren't"],

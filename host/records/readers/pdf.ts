@@ -69,7 +69,8 @@ function joinItems(items: TextItem[]): string {
       previous = baseline;
     }
     text += str;
-    if (hasEOL) text += "\n";
+    // Where the font changes at a line's end, the reader marks that end by an item of its own.
+    if (hasEOL && !text.endsWith("\n")) text += "\n";
   }
   return text;
 }

@@ -205,6 +205,6 @@ test("a word is proposed for what it can stand for", async () => {
 });
 
 test("nothing is saved of a blank text", async () => {
-  await expect(save(null, { text: " \n" })).rejects.toThrow("没有可保存");
+  await expect(save(sampleSession(), { text: " \n" })).rejects.toThrow("没有可保存");
   expect(store.sources.list()).toEqual([]);
 });

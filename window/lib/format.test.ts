@@ -65,6 +65,7 @@ test("paths of every system are made absolute", () => {
   expect(absolutePath("/home/u/p", "../q/./r")).toBe("/home/u/q/r");
   expect(absolutePath("/a", "/x//y/")).toBe("/x/y");
   expect(absolutePath("/a", "../../..")).toBe("/");
+  expect(absolutePath("/a", "~/b")).toBe("/home/me/b");
   expect(absolutePath("C:\\work", "..\\..\\..")).toBe("C:\\");
   expect(absolutePath("\\\\server\\share", "notes\\a.md")).toBe("\\\\server\\share\\notes\\a.md");
 });

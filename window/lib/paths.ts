@@ -7,8 +7,10 @@ import { getServerInfo } from "./server-info.ts";
 const separatorOf = (folder: string) => (folder.includes("\\") ? "\\" : "/");
 const isAbsolute = (path: string) => /^(\/|\\\\|[A-Za-z]:[\\/])/.test(path);
 
-/** The path from its root on, without "." and "..". */
+/** The path from its root on, without "." and ".."; "~" stands for the user's home. */
 export function absolutePath(folder: string, path: string): string {
+  const home = /^~(?:$|[\\/])/.test(path) && getServerInfo().home;
+  if (home) return absolutePath(home, path.slice(2));
   const separator = separatorOf(folder);
   const whole = isAbsolute(path) ? path : `${folder}${separator}${path}`;
   const [root = "", ...segments] = whole.split(/[\\/]+/);

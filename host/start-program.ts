@@ -12,6 +12,7 @@ import {
   hasDisplay,
   log,
   loginShellEnv,
+  openDeadEnd,
   provideBrowser,
   showErrorBox,
   stackOf,
@@ -220,11 +221,13 @@ Kestrilon's window needs an installed browser: Google Chrome, Microsoft Edge, Ch
     );
     process.exit(1);
   }
+  const deadEnd = await openDeadEnd();
   return () =>
     startBrowser({
       program,
       folder: join(userData, "browser"),
       headless: !hasDisplay(),
+      deadEnd,
       title: "Kestrilon",
       background: "#050A16",
       width: 1440,

@@ -1,3 +1,12 @@
+/** The built page's address. No server has it: the host answers the window's requests itself. */
+export const PAGE_ADDRESS = "http://kestrilon.localhost/index.html";
+
+/**
+ * Where the window begins: the browser prepares itself for the page's site, and gets no answer until the
+ * host shows the page. Whoever did answer here would not be taken for the page.
+ */
+export const WAITING_ADDRESS = new URL("/waiting", PAGE_ADDRESS).href;
+
 /** The addresses at which the window shows the program's own page. */
 export interface AppPages {
   indexUrl: string;

@@ -3,6 +3,7 @@ import { readlinkSync, existsSync, mkdirSync, rmSync, writeFileSync } from "node
 import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { WAITING_ADDRESS } from "./app-pages.ts";
 import { connectDevTools, type DevTools } from "./devtools.ts";
 import { commandEnvironment } from "./system-command.ts";
 
@@ -12,6 +13,8 @@ export interface BrowserOptions {
   /** The browser's own folder, which keeps the page's local storage between starts. */
   folder: string;
   headless: boolean;
+  /** The port from `openDeadEnd`. */
+  deadEnd: number;
   title: string;
   /** The colour that stands in the window until the page has painted. */
   background: string;
@@ -21,9 +24,8 @@ export interface BrowserOptions {
 
 const ANSWER_MS = 30_000;
 
-function flags({ folder, headless, title, background, width, height }: BrowserOptions): string[] {
-  // The window begins on this page, so that the host is ready before anything real is loaded.
-  const page = `data:text/html,<title>${title}</title><body style="background:${encodeURIComponent(background)}">`;
+function flags(options: BrowserOptions): string[] {
+  const { folder, headless, deadEnd, title, width, height } = options;
   const nowhere = process.platform === "win32" ? "nul" : "/dev/null";
   return [
     "--remote-debugging-pipe",
@@ -34,9 +36,9 @@ function flags({ folder, headless, title, background, width, height }: BrowserOp
     "--no-default-browser-check",
     "--hide-crash-restore-bubble",
     "--disable-search-engine-choice-screen",
-    // The page needs only this computer, which no proxy is asked for. Whatever the browser itself wants
-    // from its maker (form predictions, components, the time) ends at a proxy that doesn't exist.
-    "--proxy-server=127.0.0.1:9",
+    `--proxy-server=127.0.0.1:${deadEnd}`,
+    // Browsers ask no proxy for the names of this computer, but the waiting address is to end there too.
+    "--proxy-bypass-list=<-loopback>;localhost;127.0.0.1;[::1]",
     "--disable-background-networking",
     "--disable-component-update",
     "--disable-sync",
@@ -51,7 +53,7 @@ function flags({ folder, headless, title, background, width, height }: BrowserOp
     "--disable-features=Translate,MediaRouter,LocalNetworkAccessChecks",
     // The browser's sandbox refuses to work for root.
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
-    ...(headless ? ["--headless=new", page] : [`--app=${page}`]),
+    ...(headless ? ["--headless=new", WAITING_ADDRESS] : [`--app=${WAITING_ADDRESS}`]),
   ];
 }
 

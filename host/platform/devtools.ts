@@ -36,8 +36,6 @@ interface TargetInfo {
 /** The answers that the host reads; other calls answer nothing of interest. */
 interface Answers {
   "Runtime.evaluate": { result: { value?: unknown } };
-  "Target.getTargets": { targetInfos: TargetInfo[] };
-  "Target.attachToTarget": { sessionId: string };
   "Browser.getWindowForTarget": { windowId: number; bounds: { windowState: string } };
 }
 

@@ -1,4 +1,5 @@
-export { externalTarget, isAppUrl, type AppPages } from "./app-pages.ts";
+export { externalTarget, isAppUrl, PAGE_ADDRESS, type AppPages } from "./app-pages.ts";
+export { openDeadEnd } from "./dead-end.ts";
 export { hasDisplay, showErrorBox } from "./error-box.ts";
 export { hardenTree } from "./harden-tree.ts";
 export { systemKeychain, type Keychain } from "./keychain.ts";

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { drivePage, testBrowser } from "#test/browser";
 import {
   isAppUrl,
+  openDeadEnd,
   openWindow,
   startBrowser,
   type AppWindow,
@@ -45,6 +46,7 @@ beforeAll(async () => {
     program: testBrowser(),
     folder: join(folder, "browser"),
     headless: true,
+    deadEnd: await openDeadEnd(),
     title: "Test",
     background: "#050A16",
     width: 1440,

@@ -43,22 +43,29 @@ export async function openWindow(
   browser: BrowserProcess,
   options: WindowOptions,
 ): Promise<AppWindow> {
-  await browser.answers();
   const { devTools } = browser;
-  const page = await firstPage(devTools);
+  const [page] = await Promise.all([firstPage(devTools), browser.answers()]);
   const call = <Method extends string>(method: Method, params: object = {}) =>
     devTools.send(method, params, page.session);
-  const twoFrames = () =>
-    call("Runtime.evaluate", {
-      expression: "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))",
-      awaitPromise: true,
-    });
   const { origin } = new URL(options.pages.indexUrl);
 
-  const [bridge, navigation] = await Promise.all([
-    openBridge(page, options.bridge, options, (url) => options.onRefused(url, "new window")),
-    guardNavigation(page, options.pages, options.pageFolder, options.onRefused),
+  // All is sent at once, and the browser obeys in this order: its window stands sooner than an answer
+  // would come back.
+  const bridging = openBridge(page, options.bridge, options, (url) =>
+    options.onRefused(url, "new window"),
+  );
+  const scripts = Promise.all([
+    bridging,
     options.onCloseRequest && holdClosing(page, options.onCloseRequest),
+  ]);
+  const navigation = guardNavigation(
+    page,
+    options.pages,
+    options.pageFolder,
+    options.onRefused,
+    scripts,
+  );
+  const settings = [
     call("Page.enable"),
     // Only for the switch below: the browser is to keep no copies of answers, and to send us none of requests.
     call("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 }),
@@ -74,11 +81,11 @@ export async function openWindow(
           .catch(() => {}),
     ),
     devTools.send("Target.setDiscoverTargets", { discover: true }),
-    // The plain ground is painted first, so that the window never flashes white. The question fails
-    // when that page is itself still arriving; the second time it stands.
-    twoFrames().catch(twoFrames),
-  ]);
-  await navigation.show(options.route);
+  ];
+  const shown = navigation.show(options.route);
+  // A page that began after the host took hold of it has waited for this.
+  void call("Runtime.runIfWaitingForDebugger").catch(() => {});
+  const [bridge] = await Promise.all([bridging, scripts, navigation.guarded, shown, ...settings]);
 
   devTools.on("Target.targetDestroyed", ({ targetId }) => {
     if (targetId === page.frame) void browser.close(); // On macOS a browser outlives its last window.

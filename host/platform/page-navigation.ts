@@ -5,16 +5,25 @@ import type { Page } from "./page.ts";
 
 export type RefusedAs = "navigation" | "redirect" | "new window";
 
+export interface Navigation {
+  show: (route?: string) => Promise<void>;
+  /** What the page shows, from the "#" of its address on. */
+  route: () => string;
+  /** Settles when the guard stands; `show` need not wait for it. */
+  guarded: Promise<unknown>;
+}
+
 /**
- * Serves the built page to this window alone, and keeps the window on it: any other address that it
- * would show is refused and reported. Frames inside the page may show what they like.
+ * Serves the built page to this window alone, once that is `prepared`, and keeps the window on it: any
+ * other address that it would show is refused and reported. Frames inside the page may show what they like.
  */
-export async function guardNavigation(
+export function guardNavigation(
   page: Page,
   pages: AppPages,
   pageFolder: string,
   onRefused: (address: string, how: RefusedAs) => void,
-): Promise<{ show: (route?: string) => Promise<void>; route: () => string }> {
+  prepared: Promise<unknown>,
+): Navigation {
   const { devTools, session, frame } = page;
   const { origin } = new URL(pages.indexUrl);
   const call = (method: string, params: object) => devTools.send(method, params, session);
@@ -34,6 +43,7 @@ export async function guardNavigation(
       onRefused(url, redirectedRequestId ? "redirect" : "navigation");
       return call("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
+    await prepared; // The bridge has to be there before the page's first script.
     if (!url.startsWith(`${origin}/`)) return call("Fetch.continueRequest", { requestId });
     const file = await readPageFile(pageFolder, url);
     return call("Fetch.fulfillRequest", {
@@ -50,14 +60,13 @@ export async function guardNavigation(
     answer(paused).catch(() => {}); // The page has gone on without the answer.
   });
 
-  // Addresses like blob: are shown without a request, so they are left again. A data: address is the
-  // empty page with which the window began; no page can lead there.
+  // Addresses like blob: are shown without a request, so they are left again.
   devTools.on("Page.frameNavigated", ({ frame: { id, url } }) => {
-    if (id !== frame || isAppUrl(url, pages) || /^(chrome-error|data):/.test(url)) return;
+    if (id !== frame || isAppUrl(url, pages) || url.startsWith("chrome-error:")) return;
     onRefused(url, "navigation");
     show().catch(() => {});
   });
-  // "Back" must not lead to the empty page with which the window began.
+  // "Back" must not lead to an address that was left again.
   devTools.on("Page.lifecycleEvent", ({ frameId, name }) => {
     if (frameId === frame && name === "firstContentfulPaint")
       call("Page.resetNavigationHistory", {}).catch(() => {});
@@ -65,25 +74,19 @@ export async function guardNavigation(
   devTools.on("Inspector.targetCrashed", () => {
     show().catch(() => {});
   });
-  // A new window that got past the page's own script stands still until the host decides.
+  // A new window that got past the page's own script.
   devTools.on("Target.attachedToTarget", ({ targetInfo: { targetId, url } }) => {
     if (targetId === frame) return;
     onRefused(url, "new window");
     devTools.send("Target.closeTarget", { targetId }).catch(() => {});
   });
 
-  await Promise.all([
-    devTools.send("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: "page" }],
-    }),
+  const guarded = Promise.all([
     call("Inspector.enable", {}),
     call("Page.setLifecycleEventsEnabled", { enabled: true }),
     call("Fetch.enable", {
       patterns: [{ urlPattern: `${origin}/*` }, { urlPattern: "*", resourceType: "Document" }],
     }),
   ]);
-  return { show, route: () => lastRoute };
+  return { show, route: () => lastRoute, guarded };
 }

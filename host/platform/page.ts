@@ -9,13 +9,15 @@ export interface Page {
 }
 
 /** Takes hold of the page with which the browser starts. */
-export async function firstPage(devTools: DevTools): Promise<Page> {
-  for (;;) {
-    const { targetInfos } = await devTools.send("Target.getTargets");
-    const target = targetInfos.find(({ type }) => type === "page");
-    if (!target) continue;
-    const { targetId } = target;
-    const { sessionId } = await devTools.send("Target.attachToTarget", { targetId, flatten: true });
-    return { devTools, session: sessionId, frame: targetId };
-  }
+export function firstPage(devTools: DevTools): Promise<Page> {
+  return new Promise((resolve, reject) => {
+    devTools.on("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId } }) =>
+      resolve({ devTools, session: sessionId, frame: targetId }),
+    );
+    // Every later page is a new window, and stands still until the host decides.
+    const pages = { flatten: true, filter: [{ type: "page" }] };
+    devTools
+      .send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, ...pages })
+      .catch(reject);
+  });
 }

@@ -4,6 +4,7 @@ import { bridge, type BridgeAnswers } from "#api";
 import {
   log,
   openWindow,
+  PAGE_ADDRESS,
   showTrayIcon,
   stackOf,
   type AppPages,
@@ -17,7 +18,7 @@ import { messageOf } from "#text";
 import { answerCalls } from "../bridge/bridge-calls.ts";
 import { t } from "../translation.ts";
 import { decideClose } from "./close-choice.ts";
-import { PAGE_ORIGIN, type OutsideLinks } from "./outside-links.ts";
+import type { OutsideLinks } from "./outside-links.ts";
 
 interface MainWindowOptions extends PageListeners {
   userData: string;
@@ -110,7 +111,7 @@ export class MainWindow {
   async #create(browser: BrowserProcess): Promise<AppWindow> {
     const { devAddress, development, platform, links, answers, onFocus, onNotice } = this.#options;
     const pages: AppPages = {
-      indexUrl: `${PAGE_ORIGIN}/index.html`,
+      indexUrl: PAGE_ADDRESS,
       devOrigin: devAddress && new URL(devAddress).origin,
     };
     const hasTray = platform === "win32";

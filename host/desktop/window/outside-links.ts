@@ -1,8 +1,7 @@
-import { externalTarget, log, openExternal, type RefusedAs } from "#platform";
+import { externalTarget, log, openExternal, PAGE_ADDRESS, type RefusedAs } from "#platform";
 import { messageOf } from "#text";
 
-// No server answers at this address: the host itself gives the page to its window.
-export const PAGE_ORIGIN = "http://kestrilon.localhost";
+const PAGE_ORIGIN = new URL(PAGE_ADDRESS).origin;
 
 const WORDS: Record<RefusedAs, string> = {
   navigation: "导航",

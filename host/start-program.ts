@@ -62,7 +62,13 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
     if (closed) throw new Error("The program is quitting");
     await window?.raiseWorkspace();
   }
-  if (!(await claimFolder(userData, onSecondStart))) {
+  const isFirst = await claimFolder(userData, onSecondStart).catch((error: unknown) =>
+    fail(
+      "Kestrilon",
+      `数据目录不能使用 · The data folder can't be used: ${userData}\n${stackOf(error)}`,
+    ),
+  );
+  if (!isFirst) {
     log("已有一个 Kestrilon 在用这个数据目录,把它叫到前台后退出");
     process.exit(0);
   }

@@ -15,16 +15,23 @@ const diskMessages = defineMessages(
 const SQLITE_CORRUPT = 11;
 const SQLITE_FULL = 13;
 const SQLITE_NOTADB = 26;
+/** There was no room for the file that SQLite keeps beside each open database. */
+const SQLITE_IOERR_SHMSIZE = 4874;
 
-/** SQLite's code for a failure, without the detail in its upper bits. */
-function sqliteCodeOf(error: unknown): number {
-  return ((error as { errcode?: number } | null)?.errcode ?? 0) & 0xff;
-}
+/** SQLite's code for a failure, with a detail in its upper bits. */
+const detailedCodeOf = (error: unknown): number =>
+  (error as { errcode?: number } | null)?.errcode ?? 0;
+
+const sqliteCodeOf = (error: unknown): number => detailedCodeOf(error) & 0xff;
 
 /** The sentence for the user when a write failed for lack of space; null for any other failure. */
 export function diskFullText(error: unknown): string | null {
   const code = (error as NodeJS.ErrnoException | null)?.code;
-  const isFull = code === "ENOSPC" || code === "EDQUOT" || sqliteCodeOf(error) === SQLITE_FULL;
+  const isFull =
+    code === "ENOSPC" ||
+    code === "EDQUOT" ||
+    sqliteCodeOf(error) === SQLITE_FULL ||
+    detailedCodeOf(error) === SQLITE_IOERR_SHMSIZE;
   return isFull ? messages(diskMessages).full : null;
 }
 

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -14,4 +15,20 @@ test("a folder has one program, which hears of every later one", async () => {
     expect(await claimFolder(folder, () => {})).toBe(false);
     await heard.promise;
   }
+});
+
+test("a full disk keeps nobody out of the folder", () => {
+  const root = mkdtempSync(join(tmpdir(), "kestrilon-instance-"));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  const claim = `import { claimFolder } from "./host/platform/single-instance.ts";
+    process.stdout.write(String(await claimFolder(${JSON.stringify(root)}, () => {})));`;
+  const args = ["--input-type=module-typescript", "--eval", claim];
+  // No file may grow, as on a disk without room.
+  const { stdout } = spawnSync("sh", [
+    "-c",
+    'ulimit -f 0; exec "$0" "$@"',
+    process.execPath,
+    ...args,
+  ]);
+  expect(String(stdout)).toBe("true");
 });

@@ -31,14 +31,18 @@ function ring(path: string): Promise<boolean> {
   });
 }
 
+const SQLITE_BUSY = 5;
+
 /** The system frees this lock when the process dies, so no stale one can keep the user out. */
 function tryLock(folder: string): DatabaseSync | null {
   const lock = new DatabaseSync(join(folder, "instance.lock"));
   try {
-    lock.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
+    // Without a file for its journal the lock needs no room on the disk.
+    lock.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
     return lock;
-  } catch {
+  } catch (error) {
     lock.close();
+    if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error;
     return null;
   }
 }

@@ -2,8 +2,11 @@ import { defineMessages, messages } from "#language";
 import type { Harness } from "./harness.ts";
 
 const harnessMessages = defineMessages(
-  { failed: (reason: string) => `对话服务没有启动:${reason}` },
-  { failed: (reason: string) => `The chat service did not start: ${reason}` },
+  { failed: (reason: string) => `对话服务没有启动。请解决以下问题,再重新启动 Kestrilon:${reason}` },
+  {
+    failed: (reason: string) =>
+      `The chat service did not start. Solve this and restart Kestrilon: ${reason}`,
+  },
 );
 
 interface HarnessMountOptions {

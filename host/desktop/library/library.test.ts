@@ -101,7 +101,7 @@ test("chats that can't start say why, and records don't wait for them", async ()
   expect(answer.status).toBe(503);
   expect(await answer.json()).toEqual({
     code: "harness_failed",
-    error: expect.stringMatching(/^The chat service did not start: .*scratch/),
+    error: expect.stringMatching(/^The chat service did not start\. .*scratch/),
   });
   await expect(resolveEngine(null)).rejects.toThrow("还没配置模型");
 });

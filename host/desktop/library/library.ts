@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { isPaused } from "#backup";
+import { diskFullText } from "#disk";
 import { setEngineResolver, setVerifierResolver } from "#engine";
 import * as notices from "#memory";
 import { observeConversations, observeProcessing } from "#notifications";
@@ -135,7 +136,7 @@ export async function openLibrary(options: LibraryOptions): Promise<LibraryHandl
     return createHarness(whole, engines);
   }
   const assembled = assemble().catch((error: unknown) => {
-    failure = messageOf(error);
+    failure = diskFullText(error) ?? messageOf(error);
     log(`harness 启动失败:${stackOf(error)}`);
     return null;
   });

@@ -118,3 +118,15 @@ there</v> <v Bob>&nbsp;
   expect(transcriptDoc(parseSubtitles(vtt, "vtt"), "t").text).toContain("说话人1: Mary Ann: Hi");
   expect(parseSubtitles("no cue", "srt").sentences).toEqual([]);
 });
+
+test("captions that roll tell each line once", () => {
+  const cues = [
+    "no<00:00:01.500><c> way</c>",
+    "no way",
+    "no way\nnowadays<00:00:02.500>",
+    "nowadays",
+  ];
+  const vtt = cues.map((cue, at) => `00:0${at}.000 --> 00:0${at + 1}.000\n${cue}`).join("\n\n");
+  expect(parseSubtitles(vtt, "vtt").text).toBe("no way\nnowadays");
+  expect(parseSubtitles(vtt.replaceAll(/<.*?>/g, ""), "vtt").sentences).toHaveLength(4);
+});

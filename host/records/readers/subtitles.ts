@@ -3,10 +3,14 @@ import type { Transcript, TranscriptSentence } from "../conversations/transcript
 const TIME = String.raw`(?:(?:(\d{1,2}):)?(\d{1,2}):(\d{2})[.,](\d{1,3}))`;
 const CUE = new RegExp(String.raw`^\s*${TIME}\s*-->\s*${TIME}`);
 
+/** Stands before single words in captions that a program has made of speech. */
+const WORD_TIME = /<\d\d:\d\d:\d\d\.\d{3}>/;
+
 /** Reads a SubRip or WebVTT file as a transcript; without a cue it has no sentences. */
 export function parseSubtitles(raw: string, kind: "srt" | "vtt"): Transcript {
   const text = raw.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
-  const sentences = text.split(/\n(?:[ \t]*\n)+/).flatMap((block) => cueSentences(block, kind));
+  const said = text.split(/\n(?:[ \t]*\n)+/).flatMap((block) => cueSentences(block, kind));
+  const sentences = WORD_TIME.test(text) ? withoutRepeats(said) : said;
   return {
     text: sentences.map((sentence) => sentence.text).join("\n"),
     sentences,
@@ -14,6 +18,18 @@ export function parseSubtitles(raw: string, kind: "srt" | "vtt"): Transcript {
     provider: kind,
     model: null,
   };
+}
+
+/** Captions that roll show each line again, alone and above the next one. */
+function withoutRepeats(sentences: TranscriptSentence[]): TranscriptSentence[] {
+  let last = "";
+  return sentences.flatMap((sentence) => {
+    const { text } = sentence;
+    const isRepeat = last !== "" && `${text} `.startsWith(`${last} `);
+    const fresh = isRepeat ? text.slice(last.length).trim() : text;
+    last = fresh || last;
+    return fresh ? { ...sentence, text: fresh } : [];
+  });
 }
 
 function cueSentences(block: string, kind: "srt" | "vtt"): TranscriptSentence[] {

@@ -39,6 +39,7 @@ test.each<[string, string | Uint8Array, string, string, string]>([
   ["old.txt", gb18030, "old", "你好\na", "plain_text"],
   ["data.json", '{"a":1}', "data", '{"a":1}', "plain_text"],
   ["t.tsv", 'a\tb\n"1 ""x"""\t2', "t", 'a | b\n1 "x" | 2', "plain_text"],
+  ["de.csv", "x;y\n1,5;2,5\n3,5;4,5", "de", "x | y\n1,5 | 2,5\n3,5 | 4,5", "plain_text"],
   ["p.html", "<head><title> A &amp; B </title></head><p>x<p>y", "A & B", "x\n\ny", "plain_text"],
   [
     "报告.pdf",

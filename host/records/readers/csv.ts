@@ -14,11 +14,14 @@ function* filledRows(raw: string): Generator<string[]> {
   }
 }
 
-/** The most frequent one of tab, semicolon and comma in the first lines; the file's name plays no part. */
+/**
+ * The most frequent one of tab, semicolon and comma in the first lines; the file's name plays no part. A
+ * comma between digits may be a decimal one ("1,5;2,5"), so it doesn't count.
+ */
 function detectDelimiter(raw: string): string {
   const head = raw.split(/\r\n|\r|\n/, 5).join("\n");
-  const count = (mark: string) => head.split(mark).length - 1;
-  const [tabs, commas, semicolons] = [count("\t"), count(","), count(";")];
+  const count = (mark: string | RegExp) => head.split(mark).length - 1;
+  const [tabs, commas, semicolons] = [count("\t"), count(/(?<!\d),|,(?!\d)/), count(";")];
   if (tabs > commas && tabs > semicolons) return "\t";
   return semicolons > commas ? ";" : ",";
 }

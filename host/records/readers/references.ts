@@ -47,6 +47,9 @@ const HTML_NAMES: Names = {
 export const decodeXml = (text: string) => decode(text, XML_NAMES);
 export const decodeHtml = (text: string) => decode(text, HTML_NAMES);
 
+/** Old pages number their quotes and dashes as Windows did. */
+const windows1252 = new TextDecoder("windows-1252");
+
 /** Character references become their characters; what names no character stays as written. */
 function decode(text: string, names: Names): string {
   if (!text.includes("&")) return text;
@@ -55,6 +58,7 @@ function decode(text: string, names: Names): string {
     (whole, hex?: string, decimal?: string, name?: string) => {
       if (name !== undefined) return named(name, names) ?? whole;
       const code = hex === undefined ? Number(decimal) : Number.parseInt(hex, 16);
+      if (code >= 0x80 && code < 0xa0) return windows1252.decode(Uint8Array.of(code));
       return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : whole;
     },
   );

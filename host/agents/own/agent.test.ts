@@ -318,6 +318,13 @@ test("images go to the model itself, other files by their path", async () => {
   expect(content.map(({ type }: { type: string }) => type)).toEqual(["text", "image", "text"]);
   expect(content[0].text).toContain(chats.attachments.path(chat, attachments[1]!));
   expect(content[1].source.data).toBe(bytes.toString("base64"));
+
+  // A model that can't see is told so, and nothing of the image is sent.
+  await chats.manager.setModel(chat, "deepseek/deepseek-v4-pro", null);
+  vendor.answer("I can't see it.");
+  await say("And now?");
+  const blind = vendor.requests[1]!.body.messages[1].content;
+  expect(blind).toMatch("当前的模型不能看图");
 });
 
 test("the agent says what it can do on this machine", async () => {

@@ -28,27 +28,32 @@ export function toAttachment({ id, name, mime, size, kind }: ResolvedAttachment)
 }
 
 /** The text that an agent gets for a message with attachments: the images go beside it. */
-export function withAttachments(text: string, attachments: readonly ResolvedAttachment[]): string {
+export function withAttachments(
+  text: string,
+  attachments: readonly ResolvedAttachment[],
+  { seesImages = true } = {},
+): string {
   if (attachments.length === 0) return text;
-  const note = attachmentsNote(attachments);
+  const note = attachmentsNote(attachments, seesImages);
   return text.trim() === "" ? note : `${text}\n\n${note}`;
 }
 
-function attachmentsNote(attachments: readonly ResolvedAttachment[]): string {
+function attachmentsNote(attachments: readonly ResolvedAttachment[], seesImages: boolean): string {
   return [
     `[用户随这条消息附上了 ${attachments.length} 个文件,路径如下,需要时可以用文件工具查看]`,
-    ...attachments.map(attachmentLine),
+    ...attachments.map((attachment) => attachmentLine(attachment, seesImages)),
   ].join("\n");
 }
 
-function attachmentLine(attachment: ResolvedAttachment): string {
+function attachmentLine(attachment: ResolvedAttachment, seesImages: boolean): string {
   const { path, kind, mime, size } = attachment;
   const type = mime ? `${KIND_LABELS[kind]} ${mime}` : KIND_LABELS[kind];
-  return `- ${path} (${[type, sizeText(size), ...imageRemark(attachment)].join(", ")})${textRemark(attachment)}`;
+  return `- ${path} (${[type, sizeText(size), ...imageRemark(attachment, seesImages)].join(", ")})${textRemark(attachment)}`;
 }
 
-function imageRemark(attachment: Attachment): string[] {
+function imageRemark(attachment: Attachment, seesImages: boolean): string[] {
   if (attachment.kind !== "image") return [];
+  if (!seesImages) return ["当前的模型不能看图,如实告诉用户,不要猜测内容"];
   return [
     canInlineImage(attachment) ? "图片本身已附在消息中" : "图片太大或格式无法内嵌,需要时用工具读取",
   ];

@@ -3,7 +3,12 @@ import { parseStoredEventBody, type SessionEvent } from "#harness";
 import type { Model } from "#models";
 import { deriveEntries } from "./derive-entries.ts";
 
-const model = { api: "anthropic-messages", provider: "anthropic", id: "m" } as Model;
+const model = {
+  api: "anthropic-messages",
+  provider: "anthropic",
+  id: "m",
+  input: ["text", "image"],
+} as Model;
 
 /** A log of these events, with the fields that nobody looks at filled in. */
 function log(...bodies: ({ type: string } & Record<string, unknown>)[]): SessionEvent[] {

@@ -3,7 +3,7 @@ import type { CallId, SessionEvent } from "#harness";
 import type { Message, Model } from "#models";
 import { frameSummary, outputText, pruneText } from "./rendering.ts";
 import { replayAssistant } from "./replay-assistant.ts";
-import { userContent, type AttachmentResolver } from "./user-content.ts";
+import { userContent, type ContentOptions } from "./user-content.ts";
 
 /** One message of the model's context, and the event that it stands for. */
 export interface ContextEntry {
@@ -14,12 +14,7 @@ export interface ContextEntry {
   message: Message;
 }
 
-interface DeriveOptions {
-  /** Without it only the names of attachments are told. */
-  attachments?: AttachmentResolver;
-  /** The user's texts carry the id by which the model can point at them. */
-  userTextRefs?: boolean;
-}
+type DeriveOptions = Partial<Omit<ContentOptions, "seesImages">>;
 
 /** So many events are looked at before others have their turn. */
 const SLICE = 5000;
@@ -34,6 +29,7 @@ export async function deriveEntries(
   { attachments, userTextRefs = false }: DeriveOptions = {},
 ): Promise<ContextEntry[]> {
   const { from, summary, prunedCallIds } = checkpointOf(events);
+  const options = { attachments, userTextRefs, seesImages: model.input.includes("image") };
   const toolNames = new Map<CallId, string>();
   const entries: ContextEntry[] = summary ? [summary] : [];
   const add = (event: SessionEvent, kind: ContextEntry["kind"], message: Message) =>
@@ -48,7 +44,7 @@ export async function deriveEntries(
     switch (event.type) {
       case "message/user":
       case "steer":
-        addUser(event, await userContent(event, attachments, userTextRefs));
+        addUser(event, await userContent(event, options));
         break;
       case "message/system":
         addUser(event, event.text);

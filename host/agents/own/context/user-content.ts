@@ -7,22 +7,29 @@ export type AttachmentResolver = (
   attachment: Attachment,
 ) => Promise<ResolvedAttachment & { image?: ImageContent | undefined }>;
 
+export interface ContentOptions {
+  /** Without it only the names of attachments are told. */
+  attachments: AttachmentResolver | undefined;
+  /** The user's text carries the id by which the model can point at it. */
+  userTextRefs: boolean;
+  seesImages: boolean;
+}
+
 /** What a message of the user is to the model. */
 export async function userContent(
   event: SessionEventOf<"message/user" | "steer">,
-  resolve: AttachmentResolver | undefined,
-  refs: boolean,
+  { attachments: resolve, userTextRefs, seesImages }: ContentOptions,
 ): Promise<string | (TextContent | ImageContent)[]> {
   const { attachments } = event;
-  const said = refs ? withUserTextSource(event.text, event.itemId) : event.text;
+  const said = userTextRefs ? withUserTextSource(event.text, event.itemId) : event.text;
   const text = "skill" in event && event.skill ? withSkill(event.skill, said) : said;
   if (attachments.length === 0) return text;
   if (!resolve) {
     return `${text}\n\n[附件:${attachments.map(({ name }) => name).join("、")}]`.trim();
   }
   const resolved = await Promise.all(attachments.map(resolve));
-  const withNote = withAttachments(text, resolved);
-  const images = resolved.flatMap(({ image }) => image ?? []);
+  const withNote = withAttachments(text, resolved, { seesImages });
+  const images = seesImages ? resolved.flatMap(({ image }) => image ?? []) : [];
   return images.length > 0 ? [{ type: "text", text: withNote }, ...images] : withNote;
 }
 

@@ -4,6 +4,7 @@ export { GraphControls } from "./graph-controls.tsx";
 export { PALETTES, useCanvasPalette, type CanvasPalette } from "./palette.ts";
 export { followPointer, type Point } from "./pointer.ts";
 export { queryState, StageCover } from "./stage-cover.tsx";
+export { StageCursor, type Spot } from "./stage-cursor.tsx";
 export { Surface } from "./surface.ts";
 export { measure } from "./text-width.ts";
 export { clamp, wheelZoomFactor, ZOOM_STEP } from "./zoom.ts";

@@ -1,6 +1,12 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { GraphControls, queryState, StageCover, useCanvasPalette } from "#window/canvas";
+import {
+  GraphControls,
+  queryState,
+  StageCover,
+  StageCursor,
+  useCanvasPalette,
+} from "#window/canvas";
 import { GraphReviewPanel } from "#window/dictionary";
 import { Store } from "#window/lib";
 import { CardLink, graphIsEmpty } from "#window/memory";
@@ -39,6 +45,7 @@ function sizesFor(count: number): Pick<SceneOptions, "nodeScale" | "labelBudget"
 export function GraphStage(props: GraphStageProps) {
   const { active, onSelectNode, reviewOpen } = props;
   const { t } = useTranslation("graph", { keyPrefix: "graph.growth" });
+  const stageName = useTranslation("workspace").t("workspace.views.graph");
   const selectedId = props.selectedNodeId ?? null;
   const galaxy = useGalaxy(selectedId, active);
   const { overview, scene } = galaxy;
@@ -111,6 +118,12 @@ export function GraphStage(props: GraphStageProps) {
       {active && state && <StageCover>{state}</StageCover>}
       {active && !state && (
         <>
+          <StageCursor
+            label={stageName}
+            selectedId={props.selectedNodeId}
+            spots={engine.spots}
+            onPick={picks.onSelect}
+          />
           <GraphLegend ref={setLegend} />
           <GraphControls
             levels={levels !== undefined}

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
+import { StageCursor } from "#window/canvas";
 import { useStore, type Store } from "#window/lib";
 import { classes } from "#window/ui";
 import { HOME, project, type Camera } from "./camera.ts";
@@ -60,51 +61,65 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
   const selected = active ? drawn.find(({ id }) => id === focus.selected) : undefined;
 
   return (
-    <svg
-      role="img"
-      aria-label={t("map")}
-      aria-description={t("legend")}
-      viewBox={`${-width / 2} ${-height / 2} ${width} ${height}`}
-      className={classes(
-        "min-h-0 w-full flex-1 basis-0 cursor-grab touch-none select-none active:cursor-grabbing",
-        !active && "pointer-events-none opacity-30",
-      )}
-      {...input}
-    >
-      {width > 0 && height > 0 && (
-        <g fill="none" textAnchor="middle" className="pointer-events-none">
-          {RELATION_RINGS.toReversed().map(({ band, radius }) => (
-            <circle
-              key={band}
-              cx={self.x}
-              cy={self.y}
-              r={radius * scale}
-              fill="var(--ring)"
-              opacity={RING_OPACITY[band]}
-            />
-          ))}
-          {active &&
-            bandLabels.map(({ text, x, y }) => (
-              <text key={text} x={x} y={y} className="fill-hint text-[10px]">
-                {text}
-              </text>
+    <div className="relative min-h-0 w-full flex-1 basis-0">
+      <svg
+        role="img"
+        aria-label={t("map")}
+        aria-description={t("legend")}
+        viewBox={`${-width / 2} ${-height / 2} ${width} ${height}`}
+        className={classes(
+          "absolute inset-0 size-full cursor-grab touch-none select-none active:cursor-grabbing",
+          !active && "pointer-events-none opacity-30",
+        )}
+        {...input}
+      >
+        {width > 0 && height > 0 && (
+          <g fill="none" textAnchor="middle" className="pointer-events-none">
+            {RELATION_RINGS.toReversed().map(({ band, radius }) => (
+              <circle
+                key={band}
+                cx={self.x}
+                cy={self.y}
+                r={radius * scale}
+                fill="var(--ring)"
+                opacity={RING_OPACITY[band]}
+              />
             ))}
-          {selected &&
-            drawn
-              .filter(({ id }) => focus.neighbors.has(id))
-              .map((neighbor) => <RelationLine key={neighbor.id} from={selected} to={neighbor} />)}
-          <SelfMark {...self} scale={markScale} />
-          {drawn.map((point) => (
-            <EntityMark
-              key={point.id}
-              point={point}
-              focus={focus}
-              label={labels?.get(point.id)}
-              onSelect={onSelect}
-            />
-          ))}
-        </g>
+            {active &&
+              bandLabels.map(({ text, x, y }) => (
+                <text key={text} x={x} y={y} className="fill-hint text-[10px]">
+                  {text}
+                </text>
+              ))}
+            {selected &&
+              drawn
+                .filter(({ id }) => focus.neighbors.has(id))
+                .map((neighbor) => (
+                  <RelationLine key={neighbor.id} from={selected} to={neighbor} />
+                ))}
+            <SelfMark {...self} scale={markScale} />
+            {drawn.map((point) => (
+              <EntityMark
+                key={point.id}
+                point={point}
+                focus={focus}
+                label={labels?.get(point.id)}
+                onSelect={onSelect}
+              />
+            ))}
+          </g>
+        )}
+      </svg>
+      {active && (
+        <StageCursor
+          label={t("map")}
+          selectedId={focus.selected}
+          spots={() =>
+            drawn.map((spot) => ({ ...spot, x: spot.x + width / 2, y: spot.y + height / 2 }))
+          }
+          onPick={(id) => onSelect(id === focus.selected ? undefined : id)}
+        />
       )}
-    </svg>
+    </div>
   );
 }

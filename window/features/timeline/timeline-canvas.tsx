@@ -12,9 +12,10 @@ interface TimelineCanvasProps extends SceneRequests {
   onStep: (direction: -1 | 1) => void;
 }
 
-/** Holds one scene for as long as it is shown. */
+/** Holds one scene for as long as it is shown. By keyboard it is a slider whose value is the selected period. */
 export function TimelineCanvas({ data, active, onStep, ...requests }: TimelineCanvasProps) {
   const { t } = useTranslation("memory", { keyPrefix: "memory" });
+  const name = useTranslation("workspace").t("workspace.views.memory");
   const palette = useCanvasPalette();
   const canvas = useRef<HTMLCanvasElement>(null);
   const scene = useRef<MemoryScene>(null);
@@ -29,7 +30,7 @@ export function TimelineCanvas({ data, active, onStep, ...requests }: TimelineCa
   }, []);
   useEffect(() => scene.current?.show({ data, palette, isCovered: !active }));
 
-  const key = data.points[data.selIdx]!.key;
+  const { key, count } = data.points[data.selIdx]!;
   function press(event: KeyboardEvent): void {
     const action = {
       ArrowLeft: () => onStep(-1),
@@ -43,14 +44,15 @@ export function TimelineCanvas({ data, active, onStep, ...requests }: TimelineCa
     action();
   }
 
-  const periods = data.points.map(
-    (point) => `${point.key}: ${t("segments", { count: point.count })}`,
-  );
   return (
     <canvas
       ref={canvas}
-      role="img"
-      aria-label={periods.join(", ")}
+      role="slider"
+      aria-label={name}
+      aria-valuemin={0}
+      aria-valuemax={data.points.length - 1}
+      aria-valuenow={data.selIdx}
+      aria-valuetext={`${key}: ${t("segments", { count })}`}
       data-selected={key}
       tabIndex={active ? 0 : undefined}
       className={classes(

@@ -7,6 +7,7 @@ import {
   type Box,
   type CanvasPalette,
   type Point,
+  type Spot,
 } from "#window/canvas";
 import { Camera, type Levels } from "./camera.ts";
 import { drawGraph } from "./draw-graph.ts";
@@ -21,6 +22,9 @@ const AUTO_ROTATE_MAX_ZOOM = 2;
 const AUTO_RESUME_DELAY = 2600;
 /** The canvas's data attributes tell the statistics of one frame in this many. */
 const STATISTICS_EVERY = 30;
+
+/** The height of the workspace's bar, which lies over the canvas. */
+const TOP_BAR = 54;
 
 export interface Highlight {
   keys: ReadonlySet<string>;
@@ -136,6 +140,14 @@ export class GraphScene {
     // After a click, the galaxy turns on at the time that the click has set.
     if (this.#turnsFrom <= performance.now()) this.#turnsFrom = Infinity;
     this.#loop.touch();
+  }
+
+  /** The nodes in sight, for the keyboard. */
+  spots(): Spot[] {
+    const { width, height } = this.#surface;
+    return (this.#hits?.bodies ?? [])
+      .filter(({ x, y }) => x > 0 && x < width && y > TOP_BAR && y < height)
+      .map(({ node: { id, name }, x, y, r }) => ({ id, name, x, y, r }));
   }
 
   stepZoom(direction: 1 | -1): void {

@@ -35,6 +35,7 @@ export function useGraphScene(canvas: RefObject<HTMLCanvasElement | null>, input
       zoomIn: () => scene.current?.stepZoom(1),
       zoomOut: () => scene.current?.stepZoom(-1),
       reset: () => scene.current?.reset(),
+      spots: () => scene.current?.spots() ?? [],
       focusNode: (id: string) => scene.current?.focusNode(id),
     }),
     [],

@@ -21,6 +21,10 @@ function timelineOf(page: Page) {
     await page.evaluate(
       "new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))",
     );
+    // It may be moving aside for a card, or back.
+    await canvas.evaluate((element: any) =>
+      Promise.allSettled(element.getAnimations().map((animation: any) => animation.finished)),
+    );
     const { x, y, width, height } = (await canvas.boundingBox())!;
     const pad = Math.min(250, 0.225 * width);
     return [x + pad + fraction * (width - 2 * pad), y + 0.4 * height];

@@ -33,7 +33,7 @@ test("a stage is used by keyboard: it says where the cursor is, and Enter picks 
     { id: "b", name: "Bob", x: 90, y: 20, r: 5 },
     { id: "c", name: "Cy", x: 80, y: 90, r: 5 },
   ];
-  const onPick = vi.fn();
+  const onPick = vi.fn<(id: string) => void>();
   render(<StageCursor label="People" selectedId="a" spots={() => spots} onPick={onPick} />);
   const stage = screen.getByRole("listbox", { name: "People" });
   const spoken = () => document.getElementById(stage.getAttribute("aria-activedescendant")!);

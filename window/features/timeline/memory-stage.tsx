@@ -128,6 +128,7 @@ export function MemoryStage(props: MemoryStageProps) {
     );
   }
 
+  const card = panel();
   const state =
     active &&
     (queryState(query) ??
@@ -138,6 +139,7 @@ export function MemoryStage(props: MemoryStageProps) {
       <TimelineCanvas
         data={data}
         active={active && !state}
+        hasCard={active && card !== null}
         onPick={pick}
         onShift={(steps) => {
           // The list of undated memories has nothing to do with the window.
@@ -161,7 +163,7 @@ export function MemoryStage(props: MemoryStageProps) {
           />
           {floatingCount > 0 && !selectedEventId && <UndatedButton onClick={() => open({})} />}
           <MemoryLegend />
-          {panel()}
+          {card}
         </div>
       )}
       {state && <StageCover>{state}</StageCover>}

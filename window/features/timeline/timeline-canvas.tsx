@@ -8,14 +8,20 @@ import { MemoryScene, type SceneRequests } from "./engine/memory-scene.ts";
 interface TimelineCanvasProps extends SceneRequests {
   data: MemorySceneData;
   active: boolean;
+  hasCard: boolean;
   /** Selects the neighbouring period. */
   onStep: (direction: -1 | 1) => void;
 }
 
 /** Holds one scene for as long as it is shown. By keyboard it is a slider whose value is the selected period. */
-export function TimelineCanvas({ data, active, onStep, ...requests }: TimelineCanvasProps) {
+export function TimelineCanvas({
+  data,
+  active,
+  hasCard,
+  onStep,
+  ...requests
+}: TimelineCanvasProps) {
   const { t } = useTranslation("memory", { keyPrefix: "memory" });
-  const name = useTranslation("workspace").t("workspace.views.memory");
   const palette = useCanvasPalette();
   const canvas = useRef<HTMLCanvasElement>(null);
   const scene = useRef<MemoryScene>(null);
@@ -28,9 +34,9 @@ export function TimelineCanvas({ data, active, onStep, ...requests }: TimelineCa
     scene.current = made;
     return () => made.destroy();
   }, []);
-  useEffect(() => scene.current?.show({ data, palette, isCovered: !active }));
+  useEffect(() => scene.current?.show({ data, palette, isCovered: !active, hasCard }));
 
-  const { key, count } = data.points[data.selIdx]!;
+  const { key } = data.points[data.selIdx]!;
   function press(event: KeyboardEvent): void {
     const action = {
       ArrowLeft: () => onStep(-1),
@@ -44,19 +50,24 @@ export function TimelineCanvas({ data, active, onStep, ...requests }: TimelineCa
     action();
   }
 
+  const periods = data.points.map(
+    (point) => `${point.key}: ${t("segments", { count: point.count })}`,
+  );
   return (
     <canvas
       ref={canvas}
       role="slider"
-      aria-label={name}
+      aria-label={periods.join(", ")}
       aria-valuemin={0}
       aria-valuemax={data.points.length - 1}
       aria-valuenow={data.selIdx}
-      aria-valuetext={`${key}: ${t("segments", { count })}`}
+      aria-valuetext={periods[data.selIdx]}
       data-selected={key}
       tabIndex={active ? 0 : undefined}
       className={classes(
-        "focus-ring absolute inset-0 size-full rounded-[14px] [--ring-offset:-6px]",
+        "focus-ring transition-[translate] duration-300 motion-reduce:transition-none absolute inset-0 size-full rounded-[14px] [--ring-offset:-6px]",
+        // A second click may follow the one that opened the card.
+        hasCard && "delay-500",
         !active && "pointer-events-none opacity-30",
       )}
       onKeyDown={press}

@@ -2,11 +2,14 @@ import { followPointer, FrameLoop, Surface, type CanvasPalette, type Point } fro
 import { Brush } from "./brush.ts";
 import { drawMemory } from "./draw-memory.ts";
 import type { MemorySceneData, TimelineHit, TimelineTarget } from "./frame.ts";
-import { hitAt } from "./geometry.ts";
+import { hitAt, pointX } from "./geometry.ts";
 import { Fades } from "./label-places.ts";
 
 /** The drag that moves the window by one period, in pixels. */
 const DRAG_STEP = 70;
+/** The room that a card takes at the right, with some air, and half the width of a period's caption, in pixels. */
+const CARD_ROOM = 360;
+const CAPTION_REACH = 50;
 /** The most that one frame advances the scene, in seconds. */
 const MAX_FRAME_S = 0.1;
 
@@ -15,6 +18,8 @@ export interface SceneView {
   palette: CanvasPalette;
   /** A covered scene stands still. */
   isCovered: boolean;
+  /** A card stands at the right, of which the selected point keeps clear. */
+  hasCard: boolean;
 }
 
 export interface SceneRequests {
@@ -26,6 +31,7 @@ export interface SceneRequests {
 
 /** Draws the timeline on a canvas, and turns the pointer's input into requests. */
 export class MemoryScene {
+  readonly #canvas: HTMLCanvasElement;
   readonly #surface: Surface;
   readonly #loop: FrameLoop;
   readonly #stopFollowing: () => void;
@@ -38,7 +44,11 @@ export class MemoryScene {
   #pan: number | null = null;
 
   constructor(canvas: HTMLCanvasElement, requests: SceneRequests) {
-    this.#surface = new Surface(canvas, () => this.#loop.touch());
+    this.#canvas = canvas;
+    this.#surface = new Surface(canvas, () => {
+      this.#moveAside();
+      this.#loop.touch();
+    });
     this.#loop = new FrameLoop({
       draw: (now) => this.#draw(now),
       isCovered: () => this.#view?.isCovered ?? true,
@@ -70,6 +80,7 @@ export class MemoryScene {
 
   show(view: SceneView): void {
     this.#view = view;
+    this.#moveAside();
     this.#loop.touch();
   }
 
@@ -77,6 +88,16 @@ export class MemoryScene {
     this.#stopFollowing();
     this.#loop.destroy();
     this.#surface.destroy();
+  }
+
+  /** Moves the whole canvas to the left as far as the card would cover the selected point. */
+  #moveAside(): void {
+    if (!this.#view) return;
+    const { data, hasCard } = this.#view;
+    const { width } = this.#surface;
+    const end = pointX(data.selIdx, data.points.length, width) + CAPTION_REACH;
+    const aside = hasCard ? Math.min(0, width - CARD_ROOM - end) : 0;
+    this.#canvas.style.translate = `${aside}px`;
   }
 
   #draw(now: number): void {

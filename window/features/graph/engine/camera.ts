@@ -20,6 +20,8 @@ const TURN_RATE = 0.005;
 /** The pixels that a node's card takes at the canvas's right, and those that a focused node keeps from the card. */
 const CARD_ROOM = 344;
 const CARD_DISTANCE = 200;
+/** Half the width of a neighbour's name, in pixels. */
+const NAME_ROOM = 50;
 
 /** Ties the zoom to whole levels: the lowest has zoom 1 and the highest zoom 2. */
 export interface Levels {
@@ -60,11 +62,17 @@ function fitZoom({ width, height, radius }: View): number {
   );
 }
 
-/** Where a focused node stands: at the centre, or further left where its card would cover its name. */
-function focusSpot({ width, height }: View): Point {
+/**
+ * Where a focused node stands: at the centre, or further left where its card would cover its name or
+ * a neighbour. `offsets` tell how far to the right of the node its neighbours lie.
+ */
+function focusSpot({ width, height }: View, offsets: number[]): Point {
   const free = width - CARD_ROOM;
-  const beside = Math.max(free / 2, free - CARD_DISTANCE);
-  return { x: free > 0 ? Math.min(width / 2, beside) : width / 2, y: height / 2 };
+  if (free <= 0) return { x: width / 2, y: height / 2 };
+  const beside = Math.min(width / 2, Math.max(free / 2, free - CARD_DISTANCE));
+  const least = NAME_ROOM - Math.min(0, ...offsets);
+  const most = free - NAME_ROOM - Math.max(0, ...offsets);
+  return { x: least < most ? clamp(beside, least, most) : (least + most) / 2, y: height / 2 };
 }
 
 /** Whole levels within their range, free steps beyond it. */
@@ -160,16 +168,20 @@ export class Camera {
   }
 
   /** Goes close to a point of the galaxy. */
-  focus(point: Vector): void {
+  focus(point: Vector, neighbors: Vector[] = []): void {
     this.zoom = Math.max(this.zoom, 1.2);
-    this.panTo(point);
+    this.panTo(point, neighbors);
   }
 
   /** Puts a point of the galaxy at the focus spot, where a running ease keeps it. */
-  panTo(point: Vector): void {
-    const spot = focusSpot(this.#view());
+  panTo(point: Vector, neighbors: Vector[] = []): void {
+    const project = this.projector();
+    const placeOf = (place: Vector) => project(place, { x: 0, y: 0, z: 0, k: 1 });
+    const { x, y } = placeOf(point);
+    const growth = this.#intended / this.zoom;
+    const offsets = neighbors.map((neighbor) => (placeOf(neighbor).x - x) * growth);
+    const spot = focusSpot(this.#view(), offsets);
     if (this.#ease) this.#ease.anchor = spot;
-    const { x, y } = this.projector()(point, { x: 0, y: 0, z: 0, k: 1 });
     this.panBy(spot.x - x, spot.y - y);
   }
 

@@ -69,6 +69,11 @@ export class GalaxyModel {
     return this.#byId.get(id);
   }
 
+  /** The places of the selected node's neighbours and ancestors, or of the selected edge's ends. */
+  get nearby(): Vector[] {
+    return this.bodies.filter(({ isNear }) => isNear).map(({ node }) => node.P);
+  }
+
   isMoving(now: number): boolean {
     return this.#glide !== undefined || now < this.#revealEnd;
   }

@@ -136,7 +136,7 @@ export class GraphScene {
     const body = this.#model.get(id);
     if (!body) return;
     this.#model.select(id);
-    this.#camera.focus(body.node.P);
+    this.#camera.focus(body.node.P, this.#model.nearby);
     // After a click, the galaxy turns on at the time that the click has set.
     if (this.#turnsFrom <= performance.now()) this.#turnsFrom = Infinity;
     this.#loop.touch();
@@ -176,7 +176,7 @@ export class GraphScene {
   #resized(): void {
     const { selected } = this.#model;
     if (selected && !this.#drag && this.#turnsFrom === Infinity)
-      this.#camera.panTo(selected.node.P);
+      this.#camera.panTo(selected.node.P, this.#model.nearby);
     this.#loop.touch();
   }
 

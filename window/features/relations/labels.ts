@@ -1,3 +1,4 @@
+import { overlap, type Point } from "#window/canvas";
 import type { Projection } from "./camera.ts";
 import type { Focus, RelationPoint } from "./places.ts";
 
@@ -12,6 +13,18 @@ const GLOW = 6;
 /** The directions in which the rings' labels may stand, in radians: best towards the upper left. */
 const RING_LABEL_ANGLES = [-2.2, -2, -1.8, -1.57, -1.35, -1.15, -0.95, -2.4, -0.75];
 export const RING_LABEL_WIDTH = 76;
+
+/** The distances from a label's baseline to its upper and lower edge, in pixels. */
+const ASCENT = 10;
+const DESCENT = 4;
+
+/** What a name keeps clear of, besides circles and other names. */
+interface Surroundings {
+  labels?: LabelBox[];
+  /** From the selected entity to those related to it. */
+  lines?: { from: Point; to: Point }[];
+  mapWidth?: number;
+}
 
 /** A label's centre, baseline and width. */
 export interface LabelBox {
@@ -34,6 +47,11 @@ const PLACES: ((r: number) => Omit<Label, "text">)[] = [
   (r) => ({ dx: r + 5, dy: 4, anchor: "start" }),
   (r) => ({ dx: -r - 5, dy: 4, anchor: "end" }),
   (r) => ({ dx: 0, dy: -r - 6, anchor: "middle" }),
+  // Flush with the circle's far side: for the map's edges, and beside lines.
+  (r) => ({ dx: r, dy: r + LABEL_DROP, anchor: "end" }),
+  (r) => ({ dx: -r, dy: r + LABEL_DROP, anchor: "start" }),
+  (r) => ({ dx: r, dy: -r - 6, anchor: "end" }),
+  (r) => ({ dx: -r, dy: -r - 6, anchor: "start" }),
 ];
 
 /** In pixels. Chinese characters are as wide as the type is high, most Latin letters two thirds of that. */
@@ -64,6 +82,23 @@ function boxOf({ x, y }: RelationPoint, { text, dx, dy, anchor }: Label): LabelB
 const meetsCircle = ({ x, y, w }: LabelBox, circle: RelationPoint) =>
   Math.abs(circle.x - x) < w / 2 + circle.r && Math.abs(circle.y - y + 4) < circle.r + 6;
 
+/** A line meets a box when their extents overlap and the box has corners on both sides of it. */
+function meetsLine({ x, y, w }: LabelBox, { from, to }: { from: Point; to: Point }): boolean {
+  const box = { left: x - w / 2, right: x + w / 2, top: y - ASCENT, bottom: y + DESCENT };
+  const extent = {
+    left: Math.min(from.x, to.x),
+    right: Math.max(from.x, to.x),
+    top: Math.min(from.y, to.y),
+    bottom: Math.max(from.y, to.y),
+  };
+  const side = (cornerX: number, cornerY: number) =>
+    Math.sign((to.x - from.x) * (cornerY - from.y) - (to.y - from.y) * (cornerX - from.x));
+  const sides = [box.left, box.right].flatMap((cornerX) =>
+    [box.top, box.bottom].map((cornerY) => side(cornerX, cornerY)),
+  );
+  return overlap(box, extent) && new Set(sides).size > 1;
+}
+
 /** The label of a ring, just inside its rim. `self` and `scale` are those of the projection. */
 export function ringLabelBox(radius: number, angle: number, { self, scale }: Projection): LabelBox {
   const distance = radius * scale - 16;
@@ -81,16 +116,18 @@ export function ringLabelAngle(radius: number, projection: Projection): number {
   return RING_LABEL_ANGLES.find(isFree) ?? RING_LABEL_ANGLES[0]!;
 }
 
-/** The labels that have room, by entity; the selected one always has. The points are those on the screen. */
+/**
+ * The labels that have room, by entity; the selected one always has. Only those of related entities
+ * may stand across a line, when there is no better place. The points are those on the screen.
+ */
 export function relationLabels(
   points: RelationPoint[],
   { selected, neighbors }: Focus,
-  ringLabels: LabelBox[] = [],
-  mapWidth = Infinity,
+  { labels: others = [], lines = [], mapWidth = Infinity }: Surroundings = {},
 ): Map<string, Label> {
   const rank = ({ id, family }: RelationPoint) =>
     4 * Number(id === selected) + 2 * Number(neighbors.has(id)) + Number(family);
-  const taken = [...ringLabels];
+  const taken = [...others];
 
   function hasRoom(point: RelationPoint, { x, y, w }: LabelBox): boolean {
     const meetsLabel = (box: LabelBox) =>
@@ -105,8 +142,14 @@ export function relationLabels(
     const text = shortName(point.name);
     const radius = point.r + (point.id === selected ? GLOW : 0);
     const choices = PLACES.map((place) => ({ text, ...place(radius) }));
-    const free = choices.find((choice) => hasRoom(point, boxOf(point, choice)));
-    const label = free ?? (point.id === selected ? choices[0] : undefined);
+    const free = choices.filter((choice) => hasRoom(point, boxOf(point, choice)));
+    const isCrossed = (choice: Label) =>
+      lines.some((line) => meetsLine(boxOf(point, choice), line));
+    const isLinked = point.id === selected || neighbors.has(point.id);
+    const label =
+      free.find((choice) => !isCrossed(choice)) ??
+      (isLinked ? free[0] : undefined) ??
+      (point.id === selected ? choices[0] : undefined);
     if (!label) continue;
     labels.set(point.id, label);
     taken.push(boxOf(point, label));

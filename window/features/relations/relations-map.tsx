@@ -55,10 +55,12 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
     });
   // The user's own disc is as high as three labels.
   const selfBoxes = [-12, 0, 12].map((down) => ({ x: self.x, y: self.y + down, w: 42 }));
-  const labels = active
-    ? relationLabels(drawn, focus, [...bandLabels, ...selfBoxes], width)
-    : undefined;
   const selected = active ? drawn.find(({ id }) => id === focus.selected) : undefined;
+  const lines = selected
+    ? drawn.filter(({ id }) => focus.neighbors.has(id)).map((to) => ({ from: selected, to }))
+    : [];
+  const surroundings = { labels: [...bandLabels, ...selfBoxes], lines, mapWidth: width };
+  const labels = active ? relationLabels(drawn, focus, surroundings) : undefined;
 
   return (
     <div className="relative min-h-0 w-full flex-1 basis-0">
@@ -91,12 +93,9 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
                   {text}
                 </text>
               ))}
-            {selected &&
-              drawn
-                .filter(({ id }) => focus.neighbors.has(id))
-                .map((neighbor) => (
-                  <RelationLine key={neighbor.id} from={selected} to={neighbor} />
-                ))}
+            {lines.map((line) => (
+              <RelationLine key={line.to.id} {...line} />
+            ))}
             <SelfMark {...self} scale={markScale} />
             {drawn.map((point) => (
               <EntityMark

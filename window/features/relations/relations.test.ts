@@ -115,20 +115,26 @@ test("a label needs room, unless it is the selected entity's", () => {
     at("ring", 500, 0),
   ];
   const rings = [{ x: 500, y: 20, w: 62 }];
-  expect([...relationLabels(points, NOBODY, rings).values()]).toMatchObject([
+  expect([...relationLabels(points, NOBODY, { labels: rings }).values()]).toMatchObject([
     { text: "first", anchor: "middle" },
     { text: "beside", anchor: "start" },
     { text: "above" },
     { text: `${"𠮷".repeat(11)}…`, anchor: "middle" },
     { text: "ring", anchor: "start" },
   ]);
-  const walls = [-14, 4, 20].map((y) => ({ x: 500, y, w: 200 }));
+  const walls = { labels: [-14, 4, 20].map((y) => ({ x: 500, y, w: 200 })) };
   expect(relationLabels(points, NOBODY, walls).has("ring")).toBe(false);
   expect(relationLabels(points, { ...NOBODY, selected: "ring" }, walls).has("ring")).toBe(true);
   const atEdge = [at("Maggie Thorne", -280, 0)];
-  expect([...relationLabels(atEdge, NOBODY, [], 600).values()]).toMatchObject([
+  expect([...relationLabels(atEdge, NOBODY, { mapWidth: 600 }).values()]).toMatchObject([
     { text: "Maggie Thorne", anchor: "start" },
   ]);
+  // A line that leaves downwards has the name at the circle's side, one to the side has it below.
+  const anchorBesideLineTo = (x: number, y: number) => {
+    const lines = [{ from: { x: 0, y: 0 }, to: { x, y } }];
+    return relationLabels([at("ring", 0, 0)], NOBODY, { lines }).get("ring")?.anchor;
+  };
+  expect([anchorBesideLineTo(0, 90), anchorBesideLineTo(400, 0)]).toEqual(["start", "middle"]);
   const row = Array.from({ length: 30 }, (_, index) => at(`p${index}`, 100 * index, 0));
   expect(relationLabels(row, NOBODY).size).toBe(18);
 });

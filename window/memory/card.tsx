@@ -15,20 +15,32 @@ interface FloatingCardProps extends ComponentProps<"section"> {
   onClose?: (() => void) | undefined;
   /** Whether the stage has zoom buttons, which the card must leave free. */
   aboveControls?: boolean;
+  /** More of its content is on its way: the card waits for that a moment, and so rarely grows in sight. */
+  isWaiting?: boolean;
   /** Actions that stay in sight below the scrolling content. */
   footer?: ReactNode;
 }
 
 /** The frame of every card at the upper right of a stage. Its content scrolls under the close button. */
 export function FloatingCard(props: FloatingCardProps) {
-  const { label, onClose, aboveControls = true, footer, className, children, ...section } = props;
+  const {
+    label,
+    onClose,
+    aboveControls = true,
+    isWaiting,
+    footer,
+    className,
+    children,
+    ...section
+  } = props;
   const { t } = useTranslation("common");
   return (
     <section
       aria-label={label}
       className={classes(
-        "absolute top-24 right-9 z-10 flex w-77 max-w-[calc(100%-48px)] flex-col overflow-hidden rounded-[14px] border border-stone-strong bg-raised text-[12px] shadow-raised transition-opacity duration-200 motion-reduce:transition-none starting:opacity-0",
+        "absolute top-24 right-9 z-10 flex w-77 max-w-[calc(100%-48px)] flex-col overflow-hidden rounded-[14px] border border-stone-strong bg-raised text-[12px] shadow-raised motion-safe:animate-appear",
         aboveControls ? GRAPH_CARD_MAX_H : MEMORY_CARD_MAX_H,
+        isWaiting && "[animation-delay:200ms]",
         className,
       )}
       {...section}

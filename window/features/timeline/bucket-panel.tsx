@@ -96,7 +96,13 @@ export function BucketPanel({
         />
       )}
       {/* The list waits behind the card, and keeps its place. */}
-      <FloatingCard label={label} aboveControls={false} hidden={Boolean(chosen)} onClose={onClose}>
+      <FloatingCard
+        label={label}
+        isWaiting={list.isPending}
+        aboveControls={false}
+        hidden={Boolean(chosen)}
+        onClose={onClose}
+      >
         <header className="space-y-1 pr-6">
           <h2 className="flex items-center gap-2 font-mono text-[11px] tracking-wide">
             <KindDot kind="memory" size={8} />

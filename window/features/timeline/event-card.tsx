@@ -71,7 +71,7 @@ export function EventCard({ item, links, onBack, onClose, onForgotten }: EventCa
     );
 
   return (
-    <FloatingCard label={title} aboveControls={false} onClose={onClose}>
+    <FloatingCard label={title} isWaiting={isPending} aboveControls={false} onClose={onClose}>
       <header className="-mt-1.5 -ml-2 flex items-start gap-0.5 pr-6">
         <NamedIconButton icon={ChevronLeft} label={t("backToList")} onClick={onBack} />
         <h2 className="min-w-0 pt-1 text-[14px] leading-5 font-semibold wrap-anywhere">{title}</h2>

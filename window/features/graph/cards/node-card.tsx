@@ -111,7 +111,7 @@ export function NodeCard(props: NodeCardProps) {
     </>
   );
   return (
-    <FloatingCard label={name} footer={actions} onClose={props.onClose}>
+    <FloatingCard label={name} isWaiting={isPending} footer={actions} onClose={props.onClose}>
       <header className="space-y-1 pr-6">
         <KindLine node={node} nodeVM={props.nodeVM} />
         <h2 className="text-[15px] leading-5.5 font-semibold wrap-anywhere">{name}</h2>

@@ -3,7 +3,9 @@
 const hoverable = "disabled:pointer-events-auto disabled:cursor-default";
 const quiet = "rounded-[3px] h-auto border-0 p-0 font-normal text-ink/65";
 const pill = "rounded-full font-normal";
-const stacked = "h-auto w-full justify-start text-left font-normal whitespace-normal";
+// A row may say why it can't be pressed, so its words stay readable.
+const stacked =
+  "h-auto w-full justify-start text-left font-normal whitespace-normal disabled:text-hint disabled:opacity-100";
 
 const variants = {
   default: "bg-accent text-on-accent hover:bg-accent-strong",
@@ -34,7 +36,7 @@ const variants = {
     "border-ink/25 font-normal text-paper hover:border-ink/50 data-[tone=danger]:border-error data-[tone=danger]:text-error",
   menu: `${stacked} flex-col items-start gap-0.5 rounded-[10px] border-0 px-2.5 py-1.5 hover:bg-ink/6 data-[active=true]:bg-ink/8`,
   card: `${stacked} gap-3 border-ink/15 px-3.5 py-3 hover:border-ink/35 disabled:pointer-events-auto disabled:cursor-not-allowed data-[active=true]:border-accent data-[active=true]:bg-accent/10`,
-  row: `${stacked} gap-3 rounded-[3px] border-0 px-0 py-[11px] disabled:opacity-100`,
+  row: `${stacked} gap-3 rounded-[3px] border-0 px-0 py-[11px]`,
   "icon-ghost":
     "border-0 text-ink/60 hover:bg-ink/8 hover:text-ink data-[tone=danger]:hover:text-error",
   "text-accent": `${quiet} hover:text-accent`,

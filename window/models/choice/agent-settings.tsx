@@ -63,7 +63,7 @@ function GroupRow({ group, active, autoFocus, onOpen }: GroupRowProps) {
     <Button
       variant="card"
       size="auto"
-      className="flex py-2.5"
+      className="flex py-2.5 disabled:[&>:first-child]:grayscale"
       autoFocus={autoFocus}
       data-active={selected !== undefined}
       aria-current={selected !== undefined}

@@ -9,7 +9,9 @@ const QUIET_MS = 250;
 /** Some screens never stop asking. */
 const LONGEST_WAIT_MS = 8000;
 
-const SKELETON = ".animate-sweep";
+/** Placeholders, and pictures on their way. */
+const LOADING = `[...document.querySelectorAll(".animate-sweep, [aria-busy=true], img")]
+  .some((element) => element.checkVisibility() && !element.complete)`;
 
 const THIS_COMPUTER = /^(data:|blob:|https?:\/\/(127\.0\.0\.1|[\w.]*localhost)[:/])/;
 
@@ -72,9 +74,10 @@ export function watch(page: Page) {
       const start = (lastRequestAt = performance.now());
       const isBusy = () => open.size > 0 || performance.now() - lastRequestAt < QUIET_MS;
       // A busy machine may be slow to ask, so a placeholder on the screen counts as waiting too.
-      const isLoading = () => page.locator(SKELETON).first().isVisible();
+      const isLoading = () => page.evaluate<boolean>(LOADING);
       while ((isBusy() || (await isLoading())) && performance.now() - start < LONGEST_WAIT_MS)
         await wait(25);
+      if (await isLoading()) faults.add("is still loading in its picture");
       await page.evaluate(
         "new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))",
       );

@@ -113,8 +113,8 @@ const Turn = memo(function Turn({ chunk }: { chunk: SourceChunk }) {
       {speaker && !isUser && <p className="mb-1 text-[11px] text-hint">{dotted(speaker, time)}</p>}
       <div
         className={classes(
-          "rounded-[12px] px-3 py-2 leading-[1.7] wrap-anywhere",
-          isUser ? "bg-accent/15 whitespace-pre-wrap" : "border border-stone-strong",
+          "rounded-[12px] px-3 leading-[1.7] wrap-anywhere",
+          isUser ? "bg-accent/15 py-2 whitespace-pre-wrap" : "border border-stone-strong py-1",
           redacted && "opacity-55",
         )}
       >

@@ -86,6 +86,26 @@ test.each([
   },
 );
 
+test("in a small window a card covers neither a node's neighbours nor an edge", () => {
+  const { camera, view, settle, shownAt } = cameraAt(2);
+  view.width = 804;
+  const [node, left, right]: Vector[] = [
+    [0, 0, 0],
+    [-60, 20, 0],
+    [150, 30, 0],
+  ];
+  const isInSight = (point: Vector) => shownAt(point).x > 0 && shownAt(point).x < 804 - 344;
+  camera.focus(node!, [left!, right!]);
+  settle();
+  expect([node!, left!, right!].map(isInSight)).toEqual([true, true, true]);
+  camera.panBy(200, 0);
+  camera.uncover([left!, right!]);
+  expect([left!, right!].map(isInSight)).toEqual([true, true]);
+  const { x } = shownAt(right!);
+  camera.uncover([left!, right!]);
+  expect(shownAt(right!).x).toBeCloseTo(x);
+});
+
 test("a canvas without an area leaves the zoom alone until it has one again", () => {
   const { camera, view, settle } = cameraAt(1);
   view.width = 0;

@@ -185,6 +185,15 @@ export class Camera {
     this.panBy(spot.x - x, spot.y - y);
   }
 
+  /** Moves points out from under a card, as far as there is room. */
+  uncover(points: Vector[]): void {
+    const project = this.projector();
+    const places = points.map((point) => project(point, { x: 0, y: 0, z: 0, k: 1 }).x);
+    const hidden = Math.max(...places) - (this.#view().width - CARD_ROOM - NAME_ROOM);
+    const room = Math.min(...places) - NAME_ROOM;
+    this.panBy(-Math.max(0, Math.min(hidden, room)), 0);
+  }
+
   reset(): void {
     this.rotation = DEFAULT_ROTATION;
     this.pan = { x: 0, y: 0 };

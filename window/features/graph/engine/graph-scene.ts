@@ -123,11 +123,16 @@ export class GraphScene {
   }
 
   setOptions(options: SceneOptions): void {
+    const { selectedEdgeId } = options;
+    const isNewEdge = selectedEdgeId && selectedEdgeId !== this.#options.selectedEdgeId;
     this.#options = options;
-    this.#model.selectEdge(options.selectedEdgeId);
+    this.#model.selectEdge(selectedEdgeId);
     const selectedId = this.#model.selected?.node.id;
     const drawn = this.#hits?.bodies.find(({ node }) => node.id === selectedId);
     this.#camera.setLevels(options.discreteZoom, drawn && { x: drawn.x, y: drawn.y });
+    const edge =
+      isNewEdge && this.#model.strands.find(({ link }) => link.edgeId === selectedEdgeId);
+    if (edge) this.#camera.uncover([edge.source.node.P, edge.target.node.P]);
     this.#loop.touch();
   }
 

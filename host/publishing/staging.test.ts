@@ -126,6 +126,14 @@ test.each([
   expect(timeOf(occurredAt, quote, {}, today)).toEqual(time);
 });
 
+test.each([
+  ["2026", "year"],
+  ["2026-11", "month"],
+  ["2026-11-18T09:30", "day"],
+])("a bound time without a precision is as exact as its text: %s", (occurredAt, precision) => {
+  expect(timeOf(occurredAt, "", { timeStatus: "bound" })).toEqual([occurredAt, precision, "bound"]);
+});
+
 test("a stretch of time stays one, and a bound time without a text is none", () => {
   const interval = { timePrecision: "interval" };
   expect(timeOf("2026年11月", "", interval)).toEqual(["2026-11", "interval", "bound"]);

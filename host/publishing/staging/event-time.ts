@@ -55,7 +55,8 @@ export function normalizeEventTime(
     const isQuoted = mentions.some(
       ({ occurredAt }) => occurredAt.startsWith(date) || date.startsWith(occurredAt),
     );
-    if (event.timeStatus === "bound" || !isQuoted) return event;
+    if (event.timeStatus !== "bound" && !isQuoted) return event;
+    // Without a precision, no view of the timeline would show it.
     const precision = text.length === 4 ? "year" : text.length === 7 ? "month" : "day";
     return bound(event, event.occurredAt, knownPrecision(event, precision));
   }

@@ -171,6 +171,8 @@ test("a memory is opened from elsewhere, hidden from chats, restored, and outliv
   await card(title).waitFor({ state: "detached" });
   await sample.show({ view: "memory", event: eventId });
   await button("Restore").click();
+  // It comes back as sensitive as it was.
+  await button("Not sensitive").click();
   await button("Sensitive").waitFor();
   expect(await isRecalled()).toBe(true);
 

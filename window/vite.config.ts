@@ -12,13 +12,30 @@ const jsonAsScript: Plugin = {
   },
 };
 
+/** The page asks for its screens at once, not only when its first script has run. */
+const screensAhead: Plugin = {
+  name: "screens-ahead",
+  transformIndexHtml: {
+    order: "post",
+    handler(_, { bundle = {} }) {
+      const screens = Object.values(bundle).find(({ name }) => name === "screens");
+      if (screens?.type !== "chunk") return [];
+      return [screens.fileName, ...screens.imports].map((file) => ({
+        tag: "link",
+        attrs: { rel: "modulepreload", crossorigin: true, href: `./${file}` },
+        injectTo: "head",
+      }));
+    },
+  },
+};
+
 // A test that starts the program must not leave a slow development page behind for `npm start`.
 export default defineConfig(({ command }) => {
   if (command === "build") process.env["NODE_ENV"] = "production";
   return {
     root: import.meta.dirname,
     base: "./",
-    plugins: [react(), tailwindcss(), jsonAsScript],
+    plugins: [react(), tailwindcss(), jsonAsScript, screensAhead],
     worker: { format: "es" },
     build: {
       outDir: "../dist/window",

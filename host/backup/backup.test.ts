@@ -112,6 +112,34 @@ test("what can't be restored is listed and left out, and the rest comes back on 
   expect(readdirSync(join(other.userData, "backup-work"))).toEqual([]);
 });
 
+test("an original that is edited after the check spoils no backup: saving asks for another check", async () => {
+  using desk = backupDesk();
+  const original = join(desk.data, "blobs/a.txt");
+  put(original, "as it was read");
+  addRecord(desk, "first", "a.txt");
+  await desk.backups.prepare();
+  writeFileSync(original, "edited");
+  expect(await codeOf(desk.backups.save(desk.file, undefined, false))).toBe(
+    "backup_source_changed",
+  );
+  expect(existsSync(desk.file)).toBe(false);
+});
+
+test.runIf(process.platform === "linux")(
+  "a working file whose name isn't Unicode is listed as left out",
+  async () => {
+    using desk = backupDesk();
+    mkdirSync(desk.workspace, { recursive: true });
+    const name = Buffer.from([0xc4, 0xe3, 0xba, 0xc3]);
+    writeFileSync(Buffer.concat([Buffer.from(`${desk.workspace}/`), name]), "from an old archive");
+    const { complete, issues } = await desk.backups.prepare();
+    expect({ complete, reasons: issues.map(({ reason }) => reason) }).toEqual({
+      complete: false,
+      reasons: ["unsupported"],
+    });
+  },
+);
+
 test("the next start removes the half of a backup that a kill has left among the user's files", async () => {
   using desk = backupDesk();
   const stage = join(desk.userData, "backup-work/stage-killed");

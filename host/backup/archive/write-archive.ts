@@ -1,4 +1,4 @@
-import { createCipheriv, randomBytes } from "node:crypto";
+import { createCipheriv, createHash, randomBytes } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -28,7 +28,8 @@ export async function writeArchive(
     const content = password === undefined ? plain(payload) : enciphered(payload, password);
     await writeFile(temporary, content, { flag: "wx", mode: 0o600, flush: true });
     await renameWhenFree(temporary, destination);
-    await flushFolder(dirname(destination));
+    // The backup stands by now. Some network disks refuse this, and so does a folder that can't be read.
+    await flushFolder(dirname(destination)).catch(() => {});
   } finally {
     await removePartialFile(root);
   }
@@ -60,8 +61,9 @@ async function* pieces(root: string, manifest: BackupManifest): AsyncGenerator<P
   const first = framed(manifest);
   ensure(first.length - 4 <= LONGEST_MANIFEST, "backup_too_large");
   let piece: Piece = { parts: [first], size: first.length, level: 1 };
-  for (const { path } of manifest.entries) {
+  for (const { path, sha256 } of manifest.entries) {
     const level = IS_PACKED.test(path) ? 0 : 1;
+    const hash = createHash("sha256");
     for await (const bytes of createReadStream(join(root, path), { highWaterMark: MEBIBYTE })) {
       if (piece.size >= PIECE_BYTES || piece.level !== level) {
         yield piece;
@@ -69,7 +71,10 @@ async function* pieces(root: string, manifest: BackupManifest): AsyncGenerator<P
       }
       piece.parts.push(bytes as Buffer);
       piece.size += (bytes as Buffer).length;
+      hash.update(bytes as Buffer);
     }
+    // An original has a second name in the library: whoever edits it there would spoil the whole backup.
+    ensure(hash.digest("hex") === sha256, "backup_source_changed");
   }
   yield piece;
 }

@@ -67,7 +67,11 @@ export class Collection {
     }
     this.#stamps.getOrInsert(source, stampOf(stats));
     const names = this.#unlessForbidden(path, () => readdirSync(source));
-    for (const name of names ?? []) this.tree(join(source, name), `${path}/${name}`);
+    for (const name of names ?? []) {
+      // A name that isn't Unicode is listed, but leads nowhere.
+      if (look(join(source, name))) this.tree(join(source, name), `${path}/${name}`);
+      else this.note(`${path}/${name}`, "unsupported");
+    }
     // The folder of all working folders is made when the library opens.
     if (names?.length === 0 && path.split("/").length > 3 && this.#take(path)) {
       ensure(this.directories.push(path) <= MOST_ENTRIES, "backup_too_large");

@@ -1,3 +1,4 @@
+import type { SessionHeader } from "#harness";
 import { harness, i18n, refreshSessionLists } from "#window/lib";
 import { confirm, toast } from "#window/ui";
 
@@ -5,13 +6,14 @@ export const chatTitle = (title: string | null | undefined): string =>
   title?.trim() || i18n.t("agent:session.untitled");
 
 /** Asks, then deletes a chat; false when the user thought better of it. */
-export async function askDeleteSession(chat: {
-  sessionId: string;
-  title: string | null;
-}): Promise<boolean> {
+export async function askDeleteSession(
+  chat: Pick<SessionHeader, "sessionId" | "title" | "cwdManaged">,
+): Promise<boolean> {
+  // The folder that the program made for a chat goes with it.
+  const lost = chat.cwdManaged ? "deleteFilesDesc" : "deleteDesc";
   const isSure = await confirm({
     title: i18n.t("agent:sessionList.deleteTitle", { name: chatTitle(chat.title) }),
-    description: i18n.t("agent:sessionList.deleteDesc"),
+    description: i18n.t(`agent:sessionList.${lost}`),
   });
   if (!isSure) return false;
   await harness.rpc("session/delete", { sessionId: chat.sessionId });

@@ -227,3 +227,11 @@ test("where the automatic mode can't check anything, the user is told to choose 
   const end = await chat.say("Which tea?");
   expect(modelErrorInfo(end?.error).userMessage).toContain("换一种权限模式");
 });
+
+test("a Claude Code that the system has killed is not taken for a broken connection", async () => {
+  await using library = await openAgentLibrary("claude");
+  replaceCommand(library.home, "claude", '[ "$1" = --version ] && exit\nkill -9 $$');
+  const chat = await library.chat();
+  const end = await chat.say("Hello");
+  expect([end.status, modelErrorInfo(end.error).kind]).toEqual(["failed", null]);
+});

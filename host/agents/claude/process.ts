@@ -9,6 +9,7 @@ import {
   type CodingAgentOptions,
 } from "#sessions";
 import { AsyncQueue } from "./async-queue.ts";
+import { messageOf } from "#text";
 import { claudeText } from "./texts.ts";
 
 export type Content = SDKUserMessage["message"]["content"];
@@ -70,7 +71,9 @@ export class ClaudeProcess {
       }
       this.kill(new ExitError(messages(claudeText).exited));
     } catch (error) {
-      this.kill(error as Error);
+      // "Terminated" would read as a broken connection.
+      const isKilled = messageOf(error).includes("process terminated by signal");
+      this.kill(isKilled ? new ExitError(messages(claudeText).exited) : (error as Error));
     }
   }
 

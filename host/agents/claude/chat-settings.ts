@@ -13,6 +13,8 @@ export function chatSettings(options: CodingAgentOptions, memoryToken: string): 
       // result as a file either way.
       MAX_MCP_OUTPUT_TOKENS: options.env.MAX_MCP_OUTPUT_TOKENS ?? "1000000",
     },
+    // Refuses nothing. But a Claude Code whose host has died can't ask it any more, and so uses no further tool.
+    hooks: { PreToolUse: [{ hooks: [async () => ({})] }] },
     // Only makes the mode "Full access" available.
     allowDangerouslySkipPermissions: true,
     includePartialMessages: true,

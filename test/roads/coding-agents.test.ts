@@ -1,6 +1,8 @@
+import { existsSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { externalToolRoutes, ingestRoutes, sourceRoutes, type ServerInfo } from "#api";
-import { citing, memoryCall, readingThrough } from "../agent-library.ts";
+import { call, citing, memoryCall, readingThrough } from "../agent-library.ts";
 import { processesIn } from "../computer.ts";
 import { clientOf } from "../library-client.ts";
 import { silence, StandInVendor } from "../stand-in-vendor.ts";
@@ -62,3 +64,31 @@ test.each([
     await expect.poll(() => processesIn(program.home)).toEqual([]);
   },
 );
+
+test("when the program is killed, Claude Code uses no further tool and no word is lost", async () => {
+  await using vendor = await StandInVendor.start();
+  const program = new TestProgram(vendor, { hasModel: false, agents: ["claude"] });
+  onTestFinished(() => program.remove());
+  let chats = await chatsOf(await program.start());
+  const { sessionId, header } = await chats.rpc("session/create", {
+    provider: "claude",
+    modeId: "bypassPermissions",
+  });
+  const file = (name: string) => join(header.cwd, name);
+  const command = "touch begun; until [ -e go ]; do sleep 0.05; done";
+  vendor.answer(call("Bash", { command }), call("Bash", { command: "touch late" }), "Done.");
+  await chats.rpc("run/start", { sessionId, prompt: "Work" });
+  await expect.poll(() => existsSync(file("begun"))).toBe(true);
+  await chats.rpc("run/steer", { sessionId, text: "In blue" });
+  await chats.rpc("run/followup", { sessionId, text: "Then rest" });
+
+  await program.stop("SIGKILL");
+  writeFileSync(file("go"), "");
+  const isClaudeLeft = () => processesIn(program.home).some((line) => line.includes("/claude "));
+  await expect.poll(isClaudeLeft).toBe(false);
+  expect(existsSync(file("late"))).toBe(false);
+
+  chats = await chatsOf(await program.start());
+  const { run } = (await chats.rpc("session/get", { sessionId })).snapshot;
+  expect(run.queued.map(({ text }) => text)).toEqual(["In blue", "Then rest"]);
+});

@@ -49,6 +49,8 @@ test("killed in the middle of a tool call, the chat is closed properly and goes 
     name: "write",
   });
   run.emit({ type: "compaction/started", runId: run.runId, trigger: "auto" });
+  for (const text of ["seen", "unseen", "as well"]) await sessions.manager.steer(chat, text);
+  run.takeSteer("seen");
   await sessions.manager.followup(chat, "later");
 
   // The program dies: another one opens the file without a word from the first.
@@ -57,7 +59,7 @@ test("killed in the middle of a tool call, the chat is closed properly and goes 
   const options = { storage, providers: [agent], defaultCwd: sessions.folder };
   const reopened = await createSessionManager(options);
   expect(reopened.listSessions().sessions[0]?.activity.status).toBe("interrupted");
-  const after = sessions.log(chat).slice(-7);
+  const after = sessions.log(chat).slice(-8);
   expect(after).toEqual([
     "followup/queued later",
     "tool/call",
@@ -65,11 +67,14 @@ test("killed in the middle of a tool call, the chat is closed properly and goes 
     "tool/result 进程在工具执行中重启,结果不明",
     "tool/result 进程重启,工具没有执行",
     "compaction/completed",
+    "followup/queued unseen\nas well",
     "run/interrupted recovery",
   ]);
   await reopened.startRun(chat, "go on");
   (await agent.nextRun()).end();
-  expect((await agent.nextRun()).prompt).toBe("later");
+  const next = await agent.nextRun();
+  next.end();
+  expect([next.prompt, (await agent.nextRun()).prompt]).toEqual(["unseen\nas well", "later"]);
   await reopened.dispose();
   storage.close();
 });
@@ -91,10 +96,35 @@ test("a chat whose log cannot be read is listed, and can be deleted", async () =
   await expect(manager.delete(chat)).rejects.toThrow(SessionNotFoundError);
 });
 
-test("what an exit left of a deleted chat's log goes at the next start", async () => {
-  sessions.storage.deleteSession(chat);
+test("what an exit left of a deleted chat goes at the next start, but no chosen folder", async () => {
+  const { manager, attachments, storage } = sessions;
+  const { cwd } = await manager.header(chat);
+  const other = await manager.createSession({ provider: "kestrilon" });
+  const project = join(other.cwd, "project");
+  mkdirSync(project);
+  await manager.setCwd(other.sessionId, project);
+  const gone = [chat, other.sessionId];
+  for (const id of gone) {
+    await attachments.put(id, { name: "a", mime: "", bytes: Buffer.from("a") });
+    storage.deleteSession(id);
+  }
   sessions = await sessions.restart();
-  expect(sessions.storage.lastSeq(chat)).toBe(0);
+  expect(gone.map((id) => sessions.storage.lastSeq(id))).toEqual([0, 0]);
+  expect(readdirSync(join(sessions.folder, "attachments"))).toEqual([]);
+  expect([cwd, project].map((folder) => existsSync(folder))).toEqual([false, true]);
+});
+
+test("whether a coding agent's call was carried out before an exit is not known", async () => {
+  const claude = scriptedAgent("claude");
+  await sessions.remove();
+  sessions = await openSessions({ providers: [claude] });
+  const { sessionId } = await sessions.manager.createSession({ provider: "claude" });
+  await sessions.manager.startRun(sessionId, "question");
+  const run = await claude.nextRun();
+  run.emit({ type: "tool/call", runId: run.runId, itemId: "1", callId: "1", name: "Bash" });
+  sessions = await sessions.restart();
+  const { transcript } = await sessions.manager.getSnapshot(sessionId);
+  expect(transcript[1]).toMatchObject({ kind: "tool", status: "unknown" });
 });
 
 test("closing the program keeps what was said, and stops every agent", async () => {

@@ -3,11 +3,11 @@ import type { SessionId } from "#harness";
 import { SessionNotFoundError } from "../log/storage.ts";
 import { removeManagedFolder } from "./folders.ts";
 import type { LiveSession, Sessions } from "./live-session.ts";
-import { notify } from "./log-writer.ts";
+import { append, notify } from "./log-writer.ts";
 import { logged } from "./logged.ts";
 import { abort } from "./messages.ts";
 import { closeAgent } from "./open-agent.ts";
-import { saveUnfinished } from "./run.ts";
+import { unfinishedReplies } from "./run.ts";
 
 /** Stops the session's run and agent, and removes everything that is the session's own. */
 export async function deleteSession(sessions: Sessions, id: SessionId): Promise<void> {
@@ -26,14 +26,30 @@ export async function deleteSession(sessions: Sessions, id: SessionId): Promise<
   sessions.storage.deleteSession(id);
   sessions.resting.delete(id);
   notify(sessions, { type: "deleted", sessionId: id });
-  await sessions.attachments?.removeSession(id);
-  if (header.cwdManaged && !sessions.closing) await removeManagedFolder(sessions, id);
-  await removeLog(sessions, id);
+  await removeRest(sessions, id, header.cwdManaged);
 }
 
-/** A long log goes part by part, between other work; what an exit leaves of it, at the next start. */
-export async function removeLog(sessions: Sessions, deleted: SessionId): Promise<void> {
+/** The log goes last: while it is whole, an exit may have left the files too. */
+async function removeRest(sessions: Sessions, deleted: SessionId, hasOwnFolder: boolean) {
+  await sessions.attachments?.removeSession(deleted);
+  if (hasOwnFolder && !sessions.closing) await removeManagedFolder(sessions, deleted);
+  // A long one goes part by part, between other work.
   while (!sessions.closing && sessions.storage.removeEvents(deleted)) await setImmediate();
+}
+
+/** Removes what an exit has left of a deleted session. */
+export const finishDeletion = (sessions: Sessions, deleted: SessionId): Promise<void> =>
+  removeRest(sessions, deleted, hadOwnFolder(sessions, deleted));
+
+/** Whether the session never had a chosen folder, which could lie in its own; false when that can't be told. */
+function hadOwnFolder({ storage }: Sessions, deleted: SessionId): boolean {
+  try {
+    const types = ["session/created", "session/cwd-changed"] as const;
+    const [first, ...changes] = storage.readEvents(deleted, { types });
+    return first?.type === "session/created" && changes.length === 0;
+  } catch {
+    return false;
+  }
 }
 
 /**
@@ -49,7 +65,7 @@ export async function dispose(sessions: Sessions): Promise<void> {
   for (const live of all) {
     logged("a run could not be saved before the exit", () => {
       live.abort?.abort();
-      saveUnfinished(live);
+      if (live.streaming.size > 0) append(live, unfinishedReplies(live));
     });
     close(live);
   }

@@ -2,7 +2,6 @@ import type {
   Attachment,
   EventBody,
   ItemId,
-  PendingSteer,
   RunId,
   SessionEvent,
   SessionHeader,
@@ -96,8 +95,6 @@ export interface LiveSession {
   /** Starts, steers and compactions under way. */
   commands: number;
   readonly streaming: Map<ItemId, StreamedReply>;
-  /** Handed to the agent and not yet delivered to the model. */
-  pendingSteers: PendingSteer[];
 
   /** Nothing new may start: the session is being deleted or the library closed. */
   closing: boolean;

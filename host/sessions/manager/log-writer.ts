@@ -40,13 +40,6 @@ export function take(live: LiveSession, event: SessionEvent): ViewChanges {
   live.events.push(event);
   live.memory.fold(event, softOnly);
   if (movesSession(event)) live.header = { ...live.header, updatedAt: event.ts };
-  if (event.type === "steer") {
-    const delivered = live.pendingSteers.findIndex(({ text }) => text === event.text);
-    if (delivered >= 0) {
-      live.pendingSteers.splice(delivered, 1);
-      changes.run = true;
-    }
-  }
   return changes;
 }
 
@@ -85,7 +78,7 @@ export function broadcastHeader(live: LiveSession): void {
   sendUnstored(live, { type: "header_updated", revision: revisionOf(live), header: live.header });
 }
 
-/** For a change of the steers that wait to be delivered. */
+/** For a change of the run that the log doesn't hold. */
 export function broadcastRun(live: LiveSession): void {
   sendUnstored(live, { type: "run_updated", revision: revisionOf(live), run: runView(live) });
 }
@@ -120,7 +113,7 @@ export function notify({ observers }: Sessions, notice: SessionNotice): void {
 export const revisionOf = (live: LiveSession): number => live.events.at(-1)?.seq ?? 0;
 
 function runView(live: LiveSession): RunState {
-  const run = { ...live.view.run, pendingSteers: [...live.pendingSteers] };
+  const { run } = live.view;
   const end = live.unstoredEnd;
   return end && end.runId === runningRun(live)
     ? { ...run, status: "failed", error: end.error }

@@ -1,9 +1,9 @@
 import type { Attachment, FollowupId } from "#harness";
 import { refusal, SteerTurnEndedError } from "../errors.ts";
 import type { LiveSession, UserMessage } from "./live-session.ts";
-import { append, broadcastRun, runningRun } from "./log-writer.ts";
+import { append, runningRun } from "./log-writer.ts";
 import { resolveAttachment } from "./open-agent.ts";
-import { queued, requireQueued } from "./queue.ts";
+import { queued, requireQueued, steersPending } from "./queue.ts";
 import { drain, finishRun, requireContent, startRun } from "./run.ts";
 import { asCommand, requireActive, requireUnblocked } from "./turns.ts";
 
@@ -15,9 +15,8 @@ export async function steer(live: LiveSession, message: UserMessage): Promise<vo
   if (!agent.steer) throw refusal("steerUnsupported", live.header.provider);
   requireContent(message);
   const attachments = message.attachments.map((attachment) => resolveAttachment(live, attachment));
-  const pending = { ...message };
-  live.pendingSteers.push(pending);
-  broadcastRun(live);
+  const pending = { text: message.text, attachments: message.attachments };
+  append(live, [steersPending([...live.view.run.pendingSteers, pending])]);
   // An agent still busy with a stopped run would take the text for that one: it is handed over when
   // this run begins. What no model has seen by the end of the run becomes the next message.
   if (live.atWork !== runningRun(live)) return;
@@ -26,10 +25,10 @@ export async function steer(live: LiveSession, message: UserMessage): Promise<vo
   } catch (error) {
     if (error instanceof SteerTurnEndedError) return;
     // Delivered all the same, or queued by the run's end.
-    const index = live.pendingSteers.indexOf(pending);
+    const { pendingSteers } = live.view.run;
+    const index = pendingSteers.findLastIndex(({ text }) => text === message.text);
     if (index < 0) return;
-    live.pendingSteers.splice(index, 1);
-    broadcastRun(live);
+    append(live, [steersPending(pendingSteers.toSpliced(index, 1))]);
     throw error;
   }
 }
@@ -91,10 +90,11 @@ export function abort(
   const kept = { retractedPrompt: null, retractedAttachments: [] };
   const runId = runningRun(live);
   if (!runId || !live.abort) return kept;
-  const items = live.view.transcript.itemsOfRun(runId);
+  const { transcript, run } = live.view;
+  const items = transcript.itemsOfRun(runId);
   const [first] = items;
   const prompt =
-    mayRetract && items.length === 1 && first?.kind === "user" && live.pendingSteers.length === 0
+    mayRetract && items.length === 1 && first?.kind === "user" && run.pendingSteers.length === 0
       ? first
       : null;
   live.abort.abort();

@@ -1,4 +1,10 @@
-import { asFollowupId, type EventBodyInput, type FollowupId, type FollowupItem } from "#harness";
+import {
+  asFollowupId,
+  type EventBodyInput,
+  type FollowupId,
+  type FollowupItem,
+  type PendingSteer,
+} from "#harness";
 import { refusal } from "../errors.ts";
 import type { LiveSession, UserMessage } from "./live-session.ts";
 
@@ -15,9 +21,15 @@ export const queued = (
   attachments,
 });
 
+/** The steers that no model has seen yet. They stand in the log, or an exit would lose them. */
+export const steersPending = (steers: PendingSteer[]): EventBodyInput => ({
+  type: "ext/kestrilon/pending-steers",
+  data: steers,
+});
+
 /** Steers that no model has seen become the next message, in one piece. */
 export function steersQueued(live: LiveSession): EventBodyInput[] {
-  const { pendingSteers: steers } = live;
+  const { pendingSteers: steers } = live.view.run;
   if (steers.length === 0) return [];
   const text = steers.flatMap(({ text }) => text || []).join("\n");
   return [queued(live, { text, attachments: steers.flatMap((steer) => steer.attachments) }, true)];

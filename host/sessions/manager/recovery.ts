@@ -1,14 +1,8 @@
-import {
-  asItemId,
-  type CallId,
-  type EventBodyInput,
-  type ItemId,
-  type RunId,
-  type SessionEvent,
-} from "#harness";
+import { asItemId, type CallId, type EventBodyInput, type ItemId, type RunId } from "#harness";
 import { defineMessages, messages } from "#language";
 import type { LiveSession } from "./live-session.ts";
 import { runningRun } from "./log-writer.ts";
+import { steersQueued } from "./queue.ts";
 
 const text = defineMessages(
   { compactionCut: "中途停止" },
@@ -20,8 +14,9 @@ export function closingEvents(live: LiveSession): EventBodyInput[] {
   const runId = runningRun(live);
   if (!runId) return compactionEnd(live);
   return [
-    ...missingResults(live.events, runId, () => asItemId(live.sessions.newId())),
+    ...missingResults(live, runId),
     ...compactionEnd(live),
+    ...steersQueued(live),
     { type: "run/interrupted", runId, reason: "recovery" },
   ];
 }
@@ -38,11 +33,9 @@ export function compactionEnd({ view: { transcript } }: LiveSession): EventBodyI
  * A result for every tool call of a run that has none, so that the next run's model finds each call
  * answered. A call that had started may have done its work: its outcome is unknown.
  */
-function missingResults(
-  events: readonly SessionEvent[],
-  runId: RunId,
-  newItemId: () => ItemId,
-): EventBodyInput[] {
+function missingResults({ events, header, sessions }: LiveSession, runId: RunId): EventBodyInput[] {
+  // Only the own agent tells when a call starts: those of the others have to count as started.
+  const called = header.provider === "kestrilon" ? "waiting" : "started";
   // Calls that only the reply names come first: the run ended before they were registered.
   const announced = new Map<CallId, { name: string; input: unknown }>();
   const calls = new Map<CallId, { itemId: ItemId; state: "waiting" | "started" | "settled" }>();
@@ -54,7 +47,7 @@ function missingResults(
         announced.set(block.id, { name: block.name, input: block.args });
       }
     } else if (event.type === "tool/call") {
-      calls.set(event.callId, { itemId: event.itemId, state: "waiting" });
+      calls.set(event.callId, { itemId: event.itemId, state: called });
       announced.delete(event.callId);
     } else if (event.type === "tool/started" || event.type === "tool/result") {
       const call = calls.get(event.callId);
@@ -72,7 +65,7 @@ function missingResults(
     status: started ? "unknown" : "cancelled",
   });
   const unregistered = [...announced].flatMap(([callId, call]): EventBodyInput[] => {
-    const itemId = newItemId();
+    const itemId = asItemId(sessions.newId());
     return [{ type: "tool/call", runId, itemId, callId, ...call }, resultOf(callId, itemId, false)];
   });
   const unanswered = [...calls].flatMap(([callId, { itemId, state }]) =>

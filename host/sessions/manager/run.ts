@@ -170,7 +170,7 @@ async function callAgent(live: LiveSession, agent: ProviderSession, request: Run
   live.atWork = request.runId;
   try {
     const running = agent.run(request);
-    for (const steer of live.pendingSteers.slice()) void handOver(live, agent, steer);
+    for (const steer of live.view.run.pendingSteers) void handOver(live, agent, steer);
     await running;
   } finally {
     live.atWork = null;
@@ -195,29 +195,13 @@ type RunEnd = Extract<EventBody, { type: `run/${"completed" | "failed" | "interr
 /** Writes a run's end once, with all that its end would lose: replies in mid-sentence and undelivered steers. */
 export function finishRun(live: LiveSession, end: RunEnd): void {
   if (runningRun(live) !== end.runId) return;
-  store(live, [...unfinishedReplies(live), ...compactionEnd(live), end, ...steersQueued(live)]);
-}
-
-/** Keeps what an exit would lose of a running run, whose end is written when the session is next loaded. */
-export function saveUnfinished(live: LiveSession): void {
-  const bodies = [...unfinishedReplies(live), ...steersQueued(live)];
-  if (bodies.length > 0) store(live, bodies);
-}
-
-function store(live: LiveSession, bodies: EventBodyInput[]): void {
-  const { pendingSteers } = live;
-  live.pendingSteers = [];
-  try {
-    append(live, bodies);
-  } catch (error) {
-    live.pendingSteers = pendingSteers;
-    throw error;
-  }
+  append(live, [...unfinishedReplies(live), ...compactionEnd(live), end, ...steersQueued(live)]);
   live.streaming.clear();
   live.abort = null;
 }
 
-function unfinishedReplies(live: LiveSession): EventBodyInput[] {
+/** What an exit would lose of a running run, whose end is written when the session is next loaded. */
+export function unfinishedReplies(live: LiveSession): EventBodyInput[] {
   return [...live.streaming].flatMap(([itemId, { runId, text, reasoning }]) =>
     text.trim() === ""
       ? []

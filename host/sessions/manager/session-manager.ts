@@ -24,7 +24,7 @@ import { listAgents, requireProvider } from "./agents.ts";
 import { decide } from "./approvals.ts";
 import { archive, unarchive } from "./archive.ts";
 import { setCwd } from "./change-folder.ts";
-import { deleteSession, dispose, removeLog } from "./closing.ts";
+import { deleteSession, dispose, finishDeletion } from "./closing.ts";
 import { compact } from "./compaction.ts";
 import { createSession } from "./creation.ts";
 import {
@@ -231,7 +231,11 @@ export async function createSessionManager(
  */
 async function finishCutWork(sessions: Sessions): Promise<void> {
   const { storage } = sessions;
-  for (const deleted of storage.deletedSessions()) await removeLog(sessions, deleted);
+  for (const deleted of storage.deletedSessions()) {
+    await finishDeletion(sessions, deleted).catch((error: unknown) =>
+      console.error(`[harness] session ${deleted} could not be removed:`, error),
+    );
+  }
   for (const [index, { sessionId }] of storage.listSessions().entries()) {
     const isCut = storage.runStatus(sessionId) === "running";
     // The library's other work goes on meanwhile.

@@ -1,4 +1,4 @@
-import type { RunState, SessionEvent } from "#harness";
+import type { PendingSteer, RunState, SessionEvent } from "#harness";
 
 const noRun = {
   runId: null,
@@ -39,6 +39,13 @@ export function runAfter(run: RunState, event: SessionEvent): RunState {
     case "approval/decided":
       if (!run.pendingApprovals.includes(event.itemId)) return run;
       return { ...run, pendingApprovals: run.pendingApprovals.filter((id) => id !== event.itemId) };
+    case "ext/kestrilon/pending-steers":
+      return { ...run, pendingSteers: event.data as PendingSteer[] };
+    case "steer": {
+      const delivered = run.pendingSteers.findIndex(({ text }) => text === event.text);
+      if (delivered < 0) return run;
+      return { ...run, pendingSteers: run.pendingSteers.toSpliced(delivered, 1) };
+    }
     case "followup/queued": {
       const { followupId: id, text, attachments, front } = event;
       const added = { id, text, attachments };

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -149,4 +149,12 @@ test.for(["system", "announcements"] as const)("the pages of %s hold each once",
   const second = center.list(channel, first.nextCursor!, 2);
   const keys = [...first.items, ...second.items].map(({ eventKey }) => eventKey.at(-1));
   expect([keys, second.nextCursor]).toEqual([["d", "c", "b", "a"], null]);
+});
+
+test("a damaged file is begun anew: the bell rings again", () => {
+  const path = join(newFolder(), "notifications.db");
+  writeFileSync(path, "no database".repeat(500));
+  using desk = testCenter(path);
+  desk.center.push(news("a"));
+  expect(desk.center.counts().total).toBe(1);
 });

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
-import { appendFileSync } from "node:fs";
+import { appendFileSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { chmodPrivate, mkdirPrivate } from "#disk";
+import { chmodPrivate, DamagedFileError, libraryFiles, mkdirPrivate, namingDamage } from "#disk";
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS notifications (
@@ -34,8 +34,21 @@ const UPGRADE = `
 
 const eventHash = (key: unknown) => createHash("sha256").update(String(key)).digest("hex");
 
-/** Opens the file of the notifications, or makes it. Its SQL knows the function `event_hash`. */
+/**
+ * Opens the file of the notifications, or makes it; a damaged one is begun anew, or the bell would stay
+ * silent for good. Its SQL knows the function `event_hash`.
+ */
 export function openStoreFile(path: string): DatabaseSync {
+  try {
+    return namingDamage(path, () => open(path));
+  } catch (error) {
+    if (!(error instanceof DamagedFileError)) throw error;
+    for (const file of libraryFiles(path)) rmSync(file, { force: true });
+    return open(path);
+  }
+}
+
+function open(path: string): DatabaseSync {
   if (path !== ":memory:") {
     mkdirPrivate(dirname(path));
     appendFileSync(path, "", { mode: 0o600 });

@@ -3,7 +3,7 @@ import { isAbsolute } from "node:path";
 import { bridge, SUPPORT_MAILTO, type BridgeAnswers } from "#api";
 import type { BackupController } from "#backup";
 import { isDesktopLocale } from "#catalogue";
-import { showItemInFolder } from "#platform";
+import { log, showItemInFolder, stackOf } from "#platform";
 import { isObject } from "#text";
 import { markOnboarded, readDesktopState, setCloseAction, setPurpose } from "../desktop-state.ts";
 import { setIdentity } from "../identity.ts";
@@ -121,7 +121,10 @@ export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
       onRestored() {
         initLocale(userData);
         window.broadcast(bridge.profiles.onChange.channel, readProfiles(userData));
-        center?.clearAllMemories();
+        // By now the restore stands, whatever becomes of the old notifications.
+        Promise.try(() => center?.clearAllMemories()).catch((error: unknown) =>
+          log(`通知出错:${stackOf(error)}`),
+        );
       },
     }),
     notifications: notificationAnswers(desktop.notifications),

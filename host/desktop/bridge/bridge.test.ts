@@ -78,3 +78,18 @@ test("a new language is stored before it is told", async () => {
   expect(await answer("kestrilon:locale", [], page)).toBe("en");
   expect(await answer("kestrilon:desktop-state", [], page)).toMatchObject({ locale: "en" });
 });
+
+function clearAllMemories(): never {
+  throw new Error("database or disk is full");
+}
+
+test("a restore that stands is told as done, also when the old notifications can't be cleared", async () => {
+  const restoring = bridgeAnswers({
+    ...desktop,
+    platform,
+    window: { broadcast: () => {} } as never,
+    backups: { apply: async () => ({ rollbackDir: "kept" }) } as never,
+    notifications: { center: { clearAllMemories } } as never,
+  });
+  expect(await restoring.backup.restore("token")).toMatchObject({ ok: true });
+});

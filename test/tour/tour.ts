@@ -12,6 +12,9 @@ const SIZES = { usual: { width: 1440, height: 900 }, small: { width: 1120, heigh
 /** How long a way may wait for what it wants to press. */
 const PATIENCE_MS = 20_000;
 
+/** How often a picture is taken before it is reported as still loading. */
+const ATTEMPTS = 2;
+
 export const LOOKS = {
   languages: ["en", "zh"],
   themes: ["light", "dark"],
@@ -40,22 +43,28 @@ export async function tour(
   const { page } = sample;
   page.setDefaultTimeout(PATIENCE_MS);
   const watcher = watch(page);
+  const report: string[] = [];
+
+  /** Takes it again when something began to load just before. */
+  async function takePicture(name: string): Promise<void> {
+    for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+      await watcher.rest();
+      await page.screenshot({ path: join(folder, `${name}.png`), animations: "disabled" });
+      if (!(await watcher.isLoading())) return;
+    }
+    report.push(`${name}: still loading`);
+  }
 
   async function takePictures(name: string): Promise<void> {
     for (const size of sizes) {
       await page.setViewportSize(SIZES[size]);
       for (const theme of themes) {
         await page.emulateMedia({ colorScheme: theme });
-        await watcher.rest();
-        await page.screenshot({
-          path: join(folder, `${name}-${theme}-${size}.png`),
-          animations: "disabled",
-        });
+        await takePicture(`${name}-${theme}-${size}`);
       }
     }
   }
 
-  const report: string[] = [];
   for (const language of languages) {
     await page.evaluate(`kestrilon.setLocale("${language}")`);
     for (const [screen, way] of Object.entries(screens)) {

@@ -68,16 +68,17 @@ export function watch(page: Page) {
     if (reason !== "net::ERR_ABORTED") faults.add(`${reason}: ${nameOf(request)}`);
   });
 
+  const isLoading = () => page.evaluate<boolean>(LOADING);
+
   return {
+    isLoading,
     /** Resolves when the page has its data and has drawn it. */
     async rest(): Promise<void> {
       const start = (lastRequestAt = performance.now());
       const isBusy = () => open.size > 0 || performance.now() - lastRequestAt < QUIET_MS;
       // A busy machine may be slow to ask, so a placeholder on the screen counts as waiting too.
-      const isLoading = () => page.evaluate<boolean>(LOADING);
       while ((isBusy() || (await isLoading())) && performance.now() - start < LONGEST_WAIT_MS)
         await wait(25);
-      if (await isLoading()) faults.add("is still loading in its picture");
       await page.evaluate(
         "new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))",
       );

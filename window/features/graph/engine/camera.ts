@@ -21,7 +21,7 @@ const TURN_RATE = 0.005;
 const CARD_ROOM = 344;
 const CARD_DISTANCE = 200;
 /** Half the width of a neighbour's name, in pixels. */
-const NAME_ROOM = 50;
+const NAME_ROOM = 65;
 
 /** Ties the zoom to whole levels: the lowest has zoom 1 and the highest zoom 2. */
 export interface Levels {

@@ -42,11 +42,17 @@ export class AttachmentStore {
       kind: attachmentKind(mime),
     };
     const folder = this.#folder(sessionId, attachment.id);
-    await mkdir(folder, { recursive: true, mode: 0o700 });
-    await writeFile(this.path(sessionId, attachment), bytes, { mode: 0o600 });
-    await writeFile(join(folder, META), JSON.stringify(attachment), { mode: 0o600 });
-    const text = attachment.kind === "file" ? await this.#textOf(upload) : null;
-    if (text?.trim()) await writeFile(join(folder, TEXT), text, { mode: 0o600 });
+    try {
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      await writeFile(this.path(sessionId, attachment), bytes, { mode: 0o600 });
+      await writeFile(join(folder, META), JSON.stringify(attachment), { mode: 0o600 });
+      const text = attachment.kind === "file" ? await this.#textOf(upload) : null;
+      if (text?.trim()) await writeFile(join(folder, TEXT), text, { mode: 0o600 });
+    } catch (error) {
+      // Half a file would keep a full disk full.
+      await rm(folder, { recursive: true, force: true });
+      throw error;
+    }
     return attachment;
   }
 

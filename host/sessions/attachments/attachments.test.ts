@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -18,6 +18,15 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "attachments-"));
 });
 afterEach(() => rmSync(folder, { recursive: true }));
+
+test("of a file that can't be stored nothing is left to fill the disk", async () => {
+  const store = new AttachmentStore(folder, { newId: () => "one" });
+  // In the way of the file's description, which is written last.
+  mkdirSync(join(folder, chat, "one", "meta.json"), { recursive: true });
+  const upload = { name: "a", mime: "", bytes: Buffer.from("a") };
+  await expect(store.put(chat, upload)).rejects.toThrow("EISDIR");
+  expect(readdirSync(join(folder, chat))).toEqual([]);
+});
 
 test("a file is kept with its name, whatever the name is", async () => {
   const store = new AttachmentStore(folder);

@@ -58,20 +58,20 @@ export class Collection {
     }
   }
 
-  tree(source: string, path: string): void {
+  /** A folder may be missing. What is listed and still can't be found has a name that isn't Unicode. */
+  tree(source: string, path: string, isListed = false): void {
     const stats = look(source);
-    if (!stats) return;
+    if (!stats) {
+      if (isListed) this.note(path, "unsupported");
+      return;
+    }
     if (!stats.isDirectory()) {
       this.file(source, path);
       return;
     }
     this.#stamps.getOrInsert(source, stampOf(stats));
     const names = this.#unlessForbidden(path, () => readdirSync(source));
-    for (const name of names ?? []) {
-      // A name that isn't Unicode is listed, but leads nowhere.
-      if (look(join(source, name))) this.tree(join(source, name), `${path}/${name}`);
-      else this.note(`${path}/${name}`, "unsupported");
-    }
+    for (const name of names ?? []) this.tree(join(source, name), `${path}/${name}`, true);
     // The folder of all working folders is made when the library opens.
     if (names?.length === 0 && path.split("/").length > 3 && this.#take(path)) {
       ensure(this.directories.push(path) <= MOST_ENTRIES, "backup_too_large");

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
@@ -185,9 +185,9 @@ test("without a window, the tray icon tells, and a click on its balloon opens th
   await expect.poll(() => page.url()).toContain(sessionId);
 });
 
-test("with rubbish in the file of notifications, records are still read", async () => {
+test("when the file of notifications can't be opened, records are still read", async () => {
   const program = await newProgram();
-  writeFileSync(join(program.userData, "notifications.db"), "rubbish ".repeat(1000));
+  mkdirSync(join(program.userData, "notifications.db"), { recursive: true });
   page = await program.start();
   await feed("Lighthouses");
   await page.getByText("1 knowledge · 0 insights · 0 memories").waitFor();

@@ -1,5 +1,6 @@
 import { infiniteQueryOptions, useInfiniteQuery } from "@tanstack/react-query";
 import { routes, type SourceKind, type SourceListItem } from "#api";
+import { shorten } from "#text";
 import { api, queryKeys } from "#window/lib";
 
 export const SOURCE_KINDS = ["all", "audio", "file", "conversation", "api", "image"] as const;
@@ -8,12 +9,15 @@ export type SourceKindFilter = SourceKind | "all";
 /** A refresh asks for every loaded page again, so a list that is scrolled far takes larger ones. */
 const pageSize = (index: number) => (index < 3 ? 30 : 200);
 
+/** The text travels in the request's address, and the host refuses one that is very long. */
+const LONGEST_SEARCH = 1000;
+
 const allLoaded = ({ pages }: { pages: { items: SourceListItem[] }[] }) =>
   pages.flatMap(({ items }) => items);
 
 /** The library's records of a kind that hold a text, newest first, page by page. */
 export function sourcesQuery(kind: SourceKindFilter, text: string) {
-  const q = text.trim();
+  const q = shorten(text.trim(), LONGEST_SEARCH);
   return infiniteQueryOptions({
     queryKey: queryKeys.sources({ kind, q }),
     queryFn: ({ pageParam: { index, before }, signal }) => {

@@ -1,10 +1,20 @@
-import type { Server } from "node:http";
+import type { Server, ServerOptions } from "node:http";
 import { createAdaptorServer } from "@hono/node-server";
 import type { RequestHandler } from "./gate.ts";
 
 /** Settles when the port is bound. */
-export function listen(hostname: string, port: number, fetch: RequestHandler): Promise<Server> {
-  const server = createAdaptorServer({ fetch, hostname, overrideGlobalObjects: false });
+export function listen(
+  hostname: string,
+  port: number,
+  fetch: RequestHandler,
+  serverOptions: ServerOptions = {},
+): Promise<Server> {
+  const server = createAdaptorServer({
+    fetch,
+    hostname,
+    serverOptions,
+    overrideGlobalObjects: false,
+  });
   return new Promise((listening, fail) => {
     server.once("error", fail);
     server.listen(port, hostname, () => listening(server as Server));

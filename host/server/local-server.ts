@@ -92,7 +92,8 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
 
   const outside = externalSide(options);
   const gate = new Gate(createApp().fetch, options, outside);
-  const server = await listen(host, options.port ?? 0, gate.fetch);
+  // Recordings from a slow disk may arrive for longer than the five minutes that Node allows a request.
+  const server = await listen(host, options.port ?? 0, gate.fetch, { requestTimeout: 0 });
   const { port } = server.address() as AddressInfo;
   launchToken = token;
   const plovik = options.plovik && connectPlovik(options.plovik, options);

@@ -4,7 +4,8 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable, type Writable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import type { ReadableStream } from "node:stream/web";
+import { TransformStream, type ReadableStream } from "node:stream/web";
+import { setImmediate } from "node:timers/promises";
 import { Busboy, type BusboyHeaders } from "@fastify/busboy";
 import { config } from "#configuration";
 import { mkdirPrivate } from "#disk";
@@ -52,7 +53,6 @@ async function writeFiles(request: Request, folder: string): Promise<ReceivedFil
   const files: ReceivedFiles["files"] = [];
   const writing: Promise<void>[] = [];
   const streams: WriteStream[] = [];
-  const stop = new AbortController();
   const headers = Object.fromEntries(request.headers) as BusboyHeaders;
   const form = new Busboy({ headers, highWaterMark: BUFFER, fileHwm: BUFFER });
   form.on("file", (_field, content, name, _encoding, mime) => {
@@ -60,27 +60,38 @@ async function writeFiles(request: Request, folder: string): Promise<ReceivedFil
     files.push({ name: unescapeName(name ?? ""), mime, path });
     const file = createWriteStream(path, { mode: 0o600, highWaterMark: BUFFER });
     streams.push(file);
-    const written = pipeline(content, file, { signal: stop.signal });
+    const written = pipeline(content, file);
     // A full disk ends the whole upload; without a reader the form would stand still.
     written.catch((error: Error) => form.destroy(error));
     writing.push(written);
   });
-  const body = Readable.fromWeb(request.body as ReadableStream);
-  const watch = watchForStall(body, form, streams, () => stop.abort());
+  const body = Readable.fromWeb(inTurns(request.body as ReadableStream));
+  const watch = watchForStall(body, form, streams);
   try {
-    const signal = AbortSignal.any([stop.signal, request.signal]);
     await untilAborted(
       pipeline(body, form).then(() => Promise.all(writing)),
-      signal,
+      request.signal,
     );
     return files;
   } catch (error) {
-    stop.abort();
+    for (const stream of [form, ...streams]) stream.destroy();
     await Promise.allSettled(writing);
     throw error;
   } finally {
     clearInterval(watch);
   }
+}
+
+/** One piece may hold a hundred small files, and many pieces come at once: others are served in between. */
+function inTurns(body: ReadableStream): ReadableStream {
+  return body.pipeThrough(
+    new TransformStream({
+      async transform(piece, controller) {
+        controller.enqueue(piece);
+        await setImmediate();
+      },
+    }),
+  );
 }
 
 /** The time between two looks at a form's progress, in milliseconds. */
@@ -90,7 +101,7 @@ const LOOK_MS = 500;
  * On some malformed forms the parser neither finishes nor fails. It has stalled when, at two looks in a row
  * with nothing done between them, it waits neither for the sender nor for the disk.
  */
-function watchForStall(body: Readable, form: Writable, files: WriteStream[], onStall: () => void) {
+function watchForStall(body: Readable, form: Writable, files: WriteStream[]) {
   let before: string | null = null;
   return setInterval(() => {
     const isWaiting =
@@ -101,7 +112,7 @@ function watchForStall(body: Readable, form: Writable, files: WriteStream[], onS
     const now = isWaiting
       ? null
       : [form.writableLength, files.length, files.at(-1)?.bytesWritten].join();
-    if (now !== null && now === before) onStall();
+    if (now !== null && now === before) form.destroy(new Error("The form has stalled"));
     before = now;
   }, LOOK_MS);
 }

@@ -10,6 +10,7 @@ import {
   queryKeys,
   setServerInfo,
   trackIngestJob,
+  uploadFiles,
   useIngestProgress,
   useIngestProgressOf,
 } from "#window/lib";
@@ -105,4 +106,17 @@ test("a record under way never reads 100 %", () => {
   expect(done).toEqual([75, 99, 33, null]);
   expect(isWaitingNetwork({ extractStatus: "running", connection: "waiting_network" })).toBe(true);
   expect(isWaitingNetwork({ extractStatus: "queued", connection: "waiting_network" })).toBe(false);
+});
+
+test("many uploads at a time leave connections for everything else", async () => {
+  const answers: ((answer: Response) => void)[] = [];
+  const send = vi.fn<() => Promise<Response>>(() => new Promise((answer) => answers.push(answer)));
+  vi.stubGlobal("fetch", send);
+  const uploads = Array.from({ length: 6 }, () => uploadFiles([]));
+  for (let sent = 2; sent <= 6; sent++) {
+    await vi.waitFor(() => expect(send).toHaveBeenCalledTimes(sent));
+    answers.shift()!(Response.json({}));
+  }
+  answers.shift()!(Response.json({}));
+  await Promise.all(uploads);
 });

@@ -9,13 +9,17 @@ import {
   type UploadResponse,
 } from "#api";
 import { isNotFound, api, apiForm } from "./api.ts";
+import { lanes } from "./lanes.ts";
 import { pause } from "./pause.ts";
+
+/** An upload may take minutes, and the browser has six connections to the server: everything else needs some. */
+const uploadInTurn = lanes(2);
 
 /** Hands files over to be read through; nothing is kept before the commit. */
 export function uploadFiles(files: readonly File[], signal?: AbortSignal): Promise<UploadResponse> {
   const form = new FormData();
   for (const file of files) form.append("files", file, file.name);
-  return apiForm(routes.ingest.upload, form, signal);
+  return uploadInTurn(() => apiForm(routes.ingest.upload, form, signal));
 }
 
 /** Makes records of an upload; without an engine the default model reads them. */

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, parse } from "node:path";
-import { replaceUserFile } from "#disk";
+import { diskFullText, replaceUserFile } from "#disk";
 import { chooseFileToSave, type FileKind } from "#platform";
 import { t } from "./translation.ts";
 
@@ -39,13 +39,12 @@ export async function chooseSavePath(
   return freePath(join(downloads, name));
 }
 
-/** Writes a file among the user's own; a failure names the folder. */
+/** Writes a file among the user's own; a failure names the folder, unless its disk is full. */
 export async function writeChosenFile(path: string, content: string | Uint8Array[]): Promise<void> {
   await replaceUserFile(path, content).catch((cause: NodeJS.ErrnoException) => {
-    throw new Error(
-      t("shell.saveFailed", { folder: dirname(path), reason: cause.code ?? cause.message }),
-      { cause },
-    );
+    const unwritten = () =>
+      t("shell.saveFailed", { folder: dirname(path), reason: cause.code ?? cause.message });
+    throw new Error(diskFullText(cause) ?? unwritten(), { cause });
   });
 }
 

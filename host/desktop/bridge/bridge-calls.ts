@@ -1,4 +1,5 @@
 import { bridge, type BridgeAnswers } from "#api";
+import { diskFullText } from "#disk";
 import { isAppUrl, type AppPages, type BridgeSender, log } from "#platform";
 
 type Operation = (...args: unknown[]) => unknown;
@@ -18,6 +19,16 @@ function trustedSender(sender: BridgeSender | null, pages: AppPages): boolean {
   return sender !== null && sender.isTop && isAppUrl(sender.address, pages);
 }
 
+/** Fails with the sentence for the user where the disk is full. */
+async function answerOrExplain(operation: Operation, args: unknown[]): Promise<unknown> {
+  try {
+    return await operation(...args);
+  } catch (error) {
+    const diskFull = diskFullText(error);
+    throw diskFull ? new Error(diskFull, { cause: error }) : error;
+  }
+}
+
 /** Answers the calls of the window, and refuses everyone else's. */
 export function answerCalls(answers: BridgeAnswers, pages: AppPages, inMaintenance = () => false) {
   const known = new Map(operations(bridge, answers));
@@ -33,6 +44,6 @@ export function answerCalls(answers: BridgeAnswers, pages: AppPages, inMaintenan
     if (inMaintenance() && channel !== bridge.backup.state.channel) throw new Error("backup_busy");
     const operation = known.get(channel);
     if (!operation) throw new Error(`Unknown operation: ${channel}`);
-    return operation(...args);
+    return answerOrExplain(operation, args);
   };
 }

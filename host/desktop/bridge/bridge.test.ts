@@ -93,3 +93,14 @@ test("a restore that stands is told as done, also when the old notifications can
   });
   expect(await restoring.backup.restore("token")).toMatchObject({ ok: true });
 });
+
+function setPurpose(): never {
+  throw Object.assign(new Error("ENOSPC: write"), { code: "ENOSPC" });
+}
+
+test("a full disk is told in the user's words", async () => {
+  const onFullDisk = answerCalls({ setPurpose } as never, pages);
+  await expect(onFullDisk("kestrilon:set-purpose", ["work"], page)).rejects.toThrow(
+    /^磁盘已满|^The disk is full/,
+  );
+});

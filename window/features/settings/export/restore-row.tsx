@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useState, type FormEvent } from "react";
 import { useTranslation } from "react-i18next";
 import type { BackupPreview } from "#api";
 import { useTheme } from "#window/lib";
@@ -34,9 +34,15 @@ export function RestoreRow({ busy, run }: Actions) {
     location.reload();
   }
 
+  const mayVerifyAgain = selected && !preview;
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    run(() => verify(!mayVerifyAgain));
+  }
+
   return (
     <Section title={t("restoreTitle")} help={t("restoreHelp")}>
-      <div className="flex flex-wrap items-center justify-end gap-2">
+      <form onSubmit={submit} className="flex flex-wrap items-center justify-end gap-2">
         <Input
           type="password"
           autoComplete="off"
@@ -50,7 +56,7 @@ export function RestoreRow({ busy, run }: Actions) {
         <Button variant="outline" size="sm" disabled={busy} onClick={() => run(() => verify(true))}>
           {t("select")}
         </Button>
-        {selected && !preview && (
+        {mayVerifyAgain && (
           <Button
             variant="outline"
             size="sm"
@@ -60,7 +66,7 @@ export function RestoreRow({ busy, run }: Actions) {
             {t("verify")}
           </Button>
         )}
-      </div>
+      </form>
       {preview && (
         <>
           <SummaryBox summary={preview.summary} />

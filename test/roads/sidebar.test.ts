@@ -118,6 +118,9 @@ test("deleting a running chat leaves the one that was opened meanwhile", async (
   await page.evaluate("release()");
   await page.getByText("Session deleted").waitFor();
   expect(await page.getByText("Which granite").isVisible()).toBe(true);
+  await page.goBack();
+  await page.getByText("This chat no longer exists").waitFor();
+  await page.goForward();
 });
 
 test("groups, their names and order, and the pane's width outlast a restart", async () => {

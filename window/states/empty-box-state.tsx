@@ -1,6 +1,7 @@
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { UPLOAD_ACCEPT } from "#window/lib";
-import { Button, keepFocus, useFileChooser } from "#window/ui";
+import { Button, keepFocus, Spinner, useFileChooser } from "#window/ui";
 import { KiteState } from "./kite-state.tsx";
 import { StatePicture, type StateProps } from "./state-picture.tsx";
 
@@ -15,14 +16,21 @@ const TEXTS = {
 
 interface EmptyBoxProps extends StateProps {
   variant?: keyof typeof TEXTS;
-  /** Gets the chosen files. Without it there is no button. */
-  onUpload?: (files: File[]) => void;
+  /** Takes the chosen files in; the button rests meanwhile. Without it there is no button. */
+  onUpload?: (files: File[]) => unknown;
 }
 
 function EmptyBox({ variant = "graph", onUpload, active }: EmptyBoxProps) {
   const { t } = useTranslation("states");
-  const chooser = useFileChooser((files) => onUpload?.(files), UPLOAD_ACCEPT);
+  const [isUploading, setIsUploading] = useState(false);
+  const chooser = useFileChooser((files) => void upload(files), UPLOAD_ACCEPT);
   const texts = TEXTS[variant];
+
+  async function upload(files: File[]) {
+    setIsUploading(true);
+    await onUpload?.(files);
+    setIsUploading(false);
+  }
   return (
     <div className="flex flex-col items-center text-center">
       <StatePicture scene="empty-box" box={{ width: 300, height: 200 }} active={active} />
@@ -35,9 +43,11 @@ function EmptyBox({ variant = "graph", onUpload, active }: EmptyBoxProps) {
           <Button
             variant="pill-primary"
             size="pill-lg"
+            disabled={isUploading}
             onMouseDown={keepFocus}
             onClick={chooser.choose}
           >
+            {isUploading && <Spinner />}
             {t(texts.button)}
           </Button>
           {chooser.input}

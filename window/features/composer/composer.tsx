@@ -130,7 +130,7 @@ export function Composer({
     <div
       ref={bar}
       // The host keeps a window with this mark from being closed into the tray.
-      data-unsent={hasContent || undefined}
+      data-unsent={hasContent || busy || undefined}
       className={classes(
         "absolute inset-x-0 bottom-8.5 z-30 mx-auto w-column rounded-[18px] border border-stone bg-raised shadow-raised transition-colors focus-within:border-stone-strong",
         hidden && "hidden",

@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
+import { RPC_ERROR } from "#harness";
 import { agentRunState, EMPTY_AGENT_RUN, type AgentRunState } from "#window/chats";
-import { retryAgentSession, useAgentSession } from "#window/lib";
+import { HarnessRpcError, retryAgentSession, useAgentSession } from "#window/lib";
 import { KiteState } from "#window/states";
 import { ErrorState, Skeleton } from "#window/ui";
 import { Banners } from "./page/banners.tsx";
@@ -58,6 +59,10 @@ function TranscriptSkeleton() {
   );
 }
 
+/** The chat was deleted, and the user has come back to its address. */
+const isGone = (error: unknown) =>
+  error instanceof HarnessRpcError && error.code === RPC_ERROR.SESSION_NOT_FOUND;
+
 /** One chat, as it grows. It fills its parent, which has a height of its own. */
 export function AgentChatPage({
   sessionId,
@@ -74,6 +79,12 @@ export function AgentChatPage({
   const retry = () => retryAgentSession(sessionId);
 
   function content() {
+    if (!snapshot && isGone(error))
+      return (
+        <p role="alert" className="pt-24 text-center text-hint">
+          {t("chat.notFound")}
+        </p>
+      );
     if (!snapshot && error)
       return (
         <ErrorState

@@ -32,7 +32,7 @@ interface GraphStageProps extends CardLinks {
   onOpenActivity: () => void;
   /** For the empty state. */
   noRecords: boolean;
-  onUpload: (files: File[]) => void;
+  onUpload: (files: File[]) => unknown;
 }
 
 /** Nodes and names take less room when there are many. */

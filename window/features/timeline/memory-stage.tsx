@@ -26,7 +26,7 @@ interface MemoryStageProps extends EventLinks {
   onReview: (isOpen: boolean) => void;
   /** The sidebar shows the records, and the library has none. */
   noRecords: boolean;
-  onUpload: (files: File[]) => void;
+  onUpload: (files: File[]) => unknown;
 }
 
 /** The open list: that of a period, or without a key that of the undated memories. */

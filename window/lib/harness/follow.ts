@@ -1,4 +1,5 @@
 import { UiEvent } from "#harness";
+import { httpError } from "./errors.ts";
 import { SseParser, type Frame } from "./event-frames.ts";
 import { joinDeltas } from "./join-deltas.ts";
 
@@ -40,7 +41,8 @@ export function follow(
 
   async function listen(): Promise<void> {
     const response = await connect(position, signal);
-    if (!response.ok || !response.body) throw new Error(`events ${response.status}`);
+    if (!response.ok || !response.body)
+      throw await httpError(response, { 404: "SESSION_NOT_FOUND" });
     wait = firstWait;
     onOpen?.();
     const parser = new SseParser();

@@ -16,9 +16,8 @@ import { createSession } from "./create-session.ts";
 import { currentPlace } from "./place.ts";
 
 /** Takes files in without leaving the stage: their card goes into a chat that is not opened. */
-export function uploadQuietly(files: File[]): void {
-  void saveToMemory(files, { ...currentPlace(), createSession });
-}
+export const uploadQuietly = (files: File[]): Promise<boolean> =>
+  saveToMemory(files, { ...currentPlace(), createSession });
 
 /** The files of the first run are on their way into the library. */
 export const isPreparingFirstMemory = new Store(false);

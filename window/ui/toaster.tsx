@@ -42,9 +42,14 @@ function Toast({ id, text, tone, title, action }: ToastItem) {
 }
 
 /** Draws the notices over the upper middle of the area that it stands in, clear of a chat's header. */
-export function Toaster() {
+export function Toaster({ className }: { className?: string | undefined }) {
   return (
-    <div className="pointer-events-none absolute inset-x-4 top-28 z-55 flex flex-col items-center gap-2">
+    <div
+      className={classes(
+        "pointer-events-none absolute inset-x-4 top-28 z-55 flex flex-col items-center gap-2",
+        className,
+      )}
+    >
       {useStore(toasts).map((item) => (
         <Toast key={item.id} {...item} />
       ))}

@@ -67,7 +67,10 @@ function MainArea({ children }: { children: ReactNode }) {
         <Suspense>
           <SettingsPlace />
         </Suspense>
-        {!isUnderGuide && <Toaster />}
+        {/* Over the header of the settings' page: many tell what to do at its top. */}
+        {!isUnderGuide && (
+          <Toaster className={isUnderSettings ? "top-2 right-14 left-75" : undefined} />
+        )}
       </div>
       <SecureStorageAlert />
     </main>

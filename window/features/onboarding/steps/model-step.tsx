@@ -13,7 +13,8 @@ interface ModelStepProps {
 export function ModelStep({ choice, onChoice }: ModelStepProps) {
   const { t } = useTranslation("onboarding", { keyPrefix: "onboarding" });
   const { data: agents = [], isPending } = useAgents();
-  const hosted = preferredHostedModel(useAgentModels("kestrilon").data);
+  const { data: own } = useAgentModels("kestrilon");
+  const hosted = preferredHostedModel(own);
   const local = agents.filter(({ name }) => name !== "kestrilon");
   const detected = local.some(({ available }) => available) ? "modelFound" : "modelNone";
 
@@ -39,6 +40,7 @@ export function ModelStep({ choice, onChoice }: ModelStepProps) {
       <StepHead step="model" title={t("modelTitle")}>
         {isPending && <Spinner size={12} className="mr-2" />}
         {hosted && t("modelHosted")}
+        {own?.models.length === 0 && t("modelToConnect")}
         {t(isPending ? "modelDetecting" : detected)}
       </StepHead>
       <Rise order={3}>

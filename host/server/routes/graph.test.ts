@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { graphRoutes, growthRoutes, sourceRoutes, type BodyOf } from "#api";
-import { recordAttitude } from "#managing";
+import { deleteMemorySources, recordAttitude } from "#managing";
 import { getStoreProvider, newId, nowIso, type Assertion, type SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
 import { sampleEdge, sampleNode } from "#test/samples/records";
@@ -36,12 +36,18 @@ const UNHELD = { assetClass: "cognition", kind: "opinion", assertedBy: "unknown"
 function topicOf(name: string, notes: number) {
   const noteIds = Array.from({ length: notes }, (_, n) => note(`${name} ${n}`).memoryId);
   const ids = [...noteIds, event(name).memoryId];
+  return { nodeId: group(name, 2, ids), noteIds, ids };
+}
+
+function group(name: string, tier: 1 | 2, ids: string[]): string {
   const nodeId = newId("node");
-  const members = readSemanticMembers(store).filter(({ ref }) => ids.includes(ref.id));
+  const members = readSemanticMembers(store, nowIso(), tier === 1).filter(({ ref }) =>
+    ids.includes(ref.id),
+  );
   const times = { now: nowIso(), stableSince: nowIso() };
   const found = { cosineSimilarity: 0.9, embeddingModelRevision: "test", ...times };
-  materializeSemanticTopic(store, { nodeId, tier: 2, name, description: name, members, ...found });
-  return { nodeId, noteIds, ids };
+  materializeSemanticTopic(store, { nodeId, tier, name, description: name, members, ...found });
+  return nodeId;
 }
 
 test("the overview keeps its budget, and a cluster brings the rest", async () => {
@@ -203,6 +209,29 @@ test("a split leaves the events with the rest, and its halves can be merged agai
   const merged = await operate(green, { operation: "merge", targetId: rest });
   expect(merged.body.nodeIds).toEqual([rest]);
   expect(await membersOf(rest)).toHaveLength(13);
+});
+
+/** The topics that a card names, and how many members it counts. */
+const topicsOn = async (nodeId: string) => {
+  const { neighbors, cluster } = (await library.ask(node, { params: { nodeId } })).body;
+  const ids = neighbors.filter(({ assetClass }) => assetClass === "nav").map((n) => n.nodeId);
+  return { ids: new Set(ids), count: cluster?.memberCount };
+};
+
+test("no card names a topic that has ended, or whose name went with a deleted record", async () => {
+  const topics = ["tea", "wine", "beer", "milk"].map((name) => topicOf(name, 11));
+  const [tea, wine, ...others] = topics.map(({ nodeId }) => nodeId) as [string, string];
+  const drinks = group("drinks", 1, [tea, wine, ...others]);
+  expect(await topicsOn(drinks)).toEqual({ ids: new Set([tea, wine, ...others]), count: 4 });
+  await operate(tea, { operation: "merge", targetId: wine });
+  expect(await topicsOn(drinks)).toEqual({ ids: new Set([wine, ...others]), count: 3 });
+  expect(await membersOf(drinks)).toHaveLength(3);
+
+  const [first = "", second = ""] = topics[2]!.noteIds;
+  expect((await topicsOn(first)).ids.size).toBe(1);
+  const { sourceId } = store.contributions.listByMemory("node", second)[0]!;
+  deleteMemorySources(store, { sourceIds: [sourceId!], mode: "exclusive" });
+  expect((await topicsOn(first)).ids.size).toBe(0);
 });
 
 test("a citation is flipped, and the old one is history", async () => {

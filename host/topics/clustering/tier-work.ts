@@ -53,7 +53,7 @@ export class TierWork {
         this.#history.suppressed.push(refs.map(memberKey));
       }
       if (state.dissolved || state.tier !== tier) continue;
-      const members = read.membersOf(nodeId).filter((m) => newest.has(m) || !m.isTopic);
+      const members = read.membersOf(nodeId);
       if (state.manual) {
         for (const member of members) automatic.delete(member);
         if (members.length > 0 && isStranded(read, nodeId)) {

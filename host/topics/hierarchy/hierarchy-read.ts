@@ -69,8 +69,11 @@ export class HierarchyRead {
     return this.#refs.getOrInsertComputed(topicId, () => getTopicMembers(this.store, topicId));
   }
 
+  /** The readable members. A topic that has ended may still stand on the list of the one above it. */
   membersOf(topicId: string): SemanticMember[] {
-    return this.readable(this.refsOf(topicId));
+    return this.readable(this.refsOf(topicId)).filter(
+      ({ ref, isTopic }) => !isTopic || !this.stateOf(ref.id)?.dissolved,
+    );
   }
 
   /** The readable memories of a topic and of the topics in it, each once. */

@@ -3,7 +3,7 @@ import type { ClaimItem, NodeDetail } from "#api";
 import { attitudeKey, type AttitudeResult } from "#managing";
 import type { NodeRecord, SqliteStoreImpl } from "#store";
 import { compareTexts } from "#text";
-import { gateContext, participantOf } from "#topics";
+import { gateContext, participantOf, shownTopic } from "#topics";
 import { claimsAndEvidence } from "../claims.ts";
 import { toGraphNode } from "../graph-items.ts";
 import { nodeAssociations } from "./associations.ts";
@@ -34,23 +34,37 @@ export function nodeDetail(store: SqliteStoreImpl, node: NodeRecord, view: LaidV
     updatedAt: node.updatedAt,
     ...claimsAndEvidence(store, "node", nodeId),
     ...nodeAssociations(store, nodeId),
-    neighbors: neighborsOf(store, nodeId),
-    topicMembers: node.assetClass === "nav" ? readableMembers(store, nodeId) : [],
+    neighbors: neighborsOf(store, nodeId, view),
+    topicMembers: node.assetClass === "nav" ? readableMembers(store, nodeId, view) : [],
     evolution: evolutionOf(store, nodeId),
   };
 }
 
-function neighborsOf(store: SqliteStoreImpl, nodeId: string): NodeDetail["neighbors"] {
+/** The name of a topic that the user doesn't see may stem from a memory that is gone. */
+function isHiddenTopic(store: SqliteStoreImpl, node: NodeRecord, view: LaidView): boolean {
+  const { assetClass, nodeId } = node;
+  return assetClass === "nav" && !view.node(nodeId) && !shownTopic(store, nodeId);
+}
+
+function neighborsOf(
+  store: SqliteStoreImpl,
+  nodeId: string,
+  view: LaidView,
+): NodeDetail["neighbors"] {
   return store.graph.listEdges(nodeId).flatMap(({ edgeId, relation, fromNodeId, toNodeId }) => {
     const direction = fromNodeId === nodeId ? "out" : "in";
     const other = store.graph.getNode(direction === "out" ? toNodeId : fromNodeId);
-    if (!shown(other)) return [];
+    if (!shown(other) || isHiddenTopic(store, other, view)) return [];
     const end = { nodeId: other.nodeId, name: other.name, assetClass: other.assetClass };
     return { ...end, relation, direction, edgeId, inference: linkInference(store, edgeId) };
   });
 }
 
-function readableMembers(store: SqliteStoreImpl, topicId: string): NodeDetail["topicMembers"] {
+function readableMembers(
+  store: SqliteStoreImpl,
+  topicId: string,
+  view: LaidView,
+): NodeDetail["topicMembers"] {
   const context = gateContext(store);
   return getTopicMembers(store, topicId).flatMap(({ kind, id }) => {
     if (kind === "event") {
@@ -58,7 +72,8 @@ function readableMembers(store: SqliteStoreImpl, topicId: string): NodeDetail["t
       return event && buildEventHit(context, event).allowed ? { kind, id, name: event.title } : [];
     }
     const node = store.graph.getNode(id);
-    return node && participantOf(context, node) ? { kind, id, name: node.name } : [];
+    const isReadable = node && !isHiddenTopic(store, node, view) && participantOf(context, node);
+    return isReadable ? { kind, id, name: node.name } : [];
   });
 }
 

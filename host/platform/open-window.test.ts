@@ -29,7 +29,7 @@ let page: Page;
 beforeAll(async () => {
   writeFileSync(
     join(folder, "index.html"),
-    `<title>Page</title><a id="web" href="https://example.org/a">a</a>
+    `<title>Page</title><script>globalThis.bridgeAtFirst = typeof host</script><a id="web" href="https://example.org/a">a</a>
      <a id="mail" href="mailto:someone@example.org">m</a>
      <a id="tab" target="_blank" href="https://example.org/tab">t</a>`,
   );
@@ -86,6 +86,11 @@ afterAll(async () => {
 
 /** Runs code in the page, as the page's own script would. */
 const run = (code: string) => page.evaluate(code);
+
+test("the page's first script finds the bridge, and the web is out of reach", async () => {
+  expect(await run("bridgeAtFirst")).toBe("object");
+  expect(await run(`fetch("http://example.org/").catch(() => "no way")`)).toBe("no way");
+});
 
 test("requests come back with their answers and failures, news reaches its listeners", async () => {
   expect(await run(`host.echo({ text: "记忆 🙂", list: [1, null] })`)).toEqual({

@@ -8,3 +8,4 @@ export { isSecretVariable } from "./secret-variable.ts";
 export { shorten, shortenTitle, sliceText } from "./shorten.ts";
 export { uniqueNames } from "./unique-names.ts";
 export { oneLine } from "./white-space.ts";
+export { isAscii, isWholeName, isWordCharacter } from "./whole-name.ts";

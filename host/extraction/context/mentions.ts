@@ -1,22 +1,15 @@
 import { setImmediate } from "node:timers/promises";
+import { isAscii, isWholeName, isWordCharacter } from "#text";
 
 /** Whether a text mentions a name. */
 export type Mentions = (name: string) => boolean;
 
-const isAscii = (name: string) => /^[ -~]*$/.test(name);
-const isWordCharacter = (character: string | undefined) =>
-  character !== undefined && /[a-z\d]/.test(character);
-
-/**
- * Whether a text in lower case mentions a name. Names in plain ASCII count as whole words only: "log"
- * is not mentioned by "catalog".
- */
+/** Whether a text in lower case mentions a name. */
 export function mentionedIn(text: string, name: string): boolean {
   const wanted = name.trim().toLowerCase();
   if (!wanted) return false;
-  if (!isAscii(wanted)) return text.includes(wanted);
   for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + 1)) {
-    if (!isWordCharacter(text[at - 1]) && !isWordCharacter(text[at + wanted.length])) return true;
+    if (isWholeName(text, at, wanted)) return true;
   }
   return false;
 }

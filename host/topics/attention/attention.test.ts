@@ -12,7 +12,7 @@ const research = (runId: string) =>
 
 test("every mention counts once, wherever it is known from", () => {
   const store = openTestStore();
-  const content = "Li Lei came. Li sang, and L. clapped for Li Lei.";
+  const content = "Li Lei came. Li sang, and L. clapped for Li Lei. Lily listened.";
   const person = remember(store, { ...PERSON, aliases: ["Li", "L"] }, { content });
   const { memoryId, sourceId, chunkId } = person;
   const count = (time = now) => entityAttention(store, { now: time }).get(memoryId)?.mentionCount;

@@ -1,4 +1,5 @@
 import type { SqliteStoreImpl } from "#store";
+import { isWholeName } from "#text";
 
 /** Where an entity is named in a record. */
 export type Mention = { nodeId: string; chunkId: string; start: number; end: number };
@@ -33,6 +34,7 @@ function spansOf(names: readonly string[], text: string): { start: number; end: 
   const taken: { start: number; end: number }[] = [];
   for (const name of names) {
     for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + name.length)) {
+      if (!isWholeName(text, at, name)) continue;
       const span = { start: at, end: at + name.length };
       if (taken.every(({ start, end }) => end <= span.start || start >= span.end)) taken.push(span);
     }

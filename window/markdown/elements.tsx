@@ -73,8 +73,9 @@ const common: Components = {
     code: "rounded-[4px] bg-ink/8 px-[0.35em] py-[0.12em] font-mono text-[0.88em] wrap-anywhere",
     strong: "font-semibold text-ink",
     em: "italic",
-    th: "border border-stone bg-surface px-2.5 py-1.5 text-left font-semibold",
-    td: "border border-stone px-2.5 py-1.5 align-top",
+    // A wide table scrolls before its Chinese words stand one character to a line.
+    th: "min-w-[4.5em] border border-stone bg-surface px-2.5 py-1.5 text-left font-semibold",
+    td: "min-w-[4.5em] border border-stone px-2.5 py-1.5 align-top",
     sup: "text-[0.75em]",
     sub: "text-[0.75em]",
     input: "mr-1.5 align-[-1px]",

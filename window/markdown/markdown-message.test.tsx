@@ -57,6 +57,14 @@ test("Chinese texts keep their emphasis, their ranges and the ends of their addr
   expect(page.querySelector("a")?.getAttribute("href")).toBe("https://tea.example/a");
 });
 
+test("formulas stand as they are written, and <br> ends a line", () => {
+  const formulas = String.raw`$$a*b*c=\frac{1}{2}\,x \\$$ and \(x \in \{1\}\), $\{a^2\}$`;
+  expect(html(formulas).textContent).toBe(formulas);
+  const other = html(String.raw`\[1\] costs $5 *and* 6=$7, ${"`$$`"}`);
+  expect(other.textContent).toBe("[1] costs $5 and 6=$7, $$");
+  expect(html("| a<br>b |\n|---|").querySelector("th br")).not.toBeNull();
+});
+
 test("a half-written word in bold is bold while the text grows, and as it stands at the end", () => {
   expect(html("so **bo", true).querySelector("strong")?.textContent).toBe("bo");
   expect(html("so **bo").textContent).toBe("so **bo");

@@ -2,6 +2,7 @@ import { memo, useContext } from "react";
 import { Streamdown, type StreamdownProps } from "streamdown/core";
 import { linkEvidenceMarks } from "./citation-marks.ts";
 import { COMPONENTS, REPLY_COMPONENTS } from "./elements.tsx";
+import { keepFormulas } from "./formulas.ts";
 import { remarkPlugins } from "./remark-plugins.ts";
 import { TurnCitationsContext } from "./turn-citations.ts";
 import "./markdown.css";
@@ -28,10 +29,10 @@ export const MarkdownMessage = memo(function MarkdownMessage({
 }: MarkdownMessageProps) {
   const citations = useContext(TurnCitationsContext);
   const isReply = variant === "reply";
-  const linked = linkEvidenceMarks(text, citations !== null, citations?.webLinks);
+  const linked = linkEvidenceMarks(keepFormulas(text), citations !== null, citations?.webLinks);
   return (
     <Streamdown
-      className={isReply ? "markdown space-y-3" : "markdown space-y-0"}
+      className={`markdown wrap-break-word ${isReply ? "space-y-3" : "space-y-0"}`}
       data-streaming={streaming || undefined}
       components={isReply ? REPLY_COMPONENTS : COMPONENTS}
       remarkPlugins={remarkPlugins}

@@ -48,7 +48,7 @@ function WorkingFolder({ header, isRunning }: { header: SessionHeader; isRunning
 type Waiting = ApprovalKind | undefined;
 
 function SessionMeta({
-  snapshot: { header, run },
+  snapshot: { header, run, transcript },
   waiting,
 }: {
   snapshot: Snapshot;
@@ -56,11 +56,11 @@ function SessionMeta({
 }) {
   const { t } = useTranslation("agent");
   const isRunning = run.status === "running";
+  // The header arrives only when something in it changes, not with every message.
+  const changedAt = Math.max(header.updatedAt, transcript.at(-1)?.ts ?? 0);
   return (
     <>
-      <span className="shrink-0">
-        {formatRelativeDay(new Date(header.updatedAt).toISOString())}
-      </span>
+      <span className="shrink-0">{formatRelativeDay(new Date(changedAt).toISOString())}</span>
       {isRunning && (
         <span className={`flex shrink-0 items-center gap-1.5 ${waiting ? "text-warning" : ""}`}>
           <span aria-hidden className="size-1.5 animate-breathe rounded-full bg-current" />

@@ -1,7 +1,11 @@
 import { Store } from "#window/lib";
 
-/** What the user has written and not sent yet. */
-export const draft = new Store("");
+const KEY = "kestrilon.draft";
+
+/** What the user has written and not sent yet. It outlives a reload of the page. */
+export const draft = new Store(sessionStorage.getItem(KEY) ?? "");
+sessionStorage.removeItem(KEY);
+addEventListener("pagehide", () => sessionStorage.setItem(KEY, draft.get()));
 
 /** Puts a text behind what is written already, on a line of its own. */
 export function appendToDraft(text: string): void {

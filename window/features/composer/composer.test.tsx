@@ -135,6 +135,7 @@ test("a queued message is changed only by another text", () => {
   expect(onQueueEdit).not.toHaveBeenCalled();
   edit(" Then the docs ", "Enter");
   expect(onQueueEdit.mock.calls).toEqual([["f", "Then the docs"]]);
+  expect(document.activeElement).toBe(field());
 });
 
 /** Whether the field was kept from taking the paste itself. */
@@ -169,4 +170,5 @@ test("words written into a queued row that goes meanwhile move to the field", ()
   fireEvent.change(screen.getByDisplayValue("Later"), { target: { value: "Later, and briefly" } });
   change({ queued: [] });
   expect(field().value).toBe("Later, and briefly");
+  expect(document.activeElement).toBe(field());
 });

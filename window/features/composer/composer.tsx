@@ -147,6 +147,7 @@ export function Composer({
             onEdit={onQueueEdit}
             onRemove={onQueueRemove}
             onSteer={onQueueSteer}
+            onDone={() => field.current?.focus()}
           />
           {staged > 0 && children}
           <GrowTextarea

@@ -48,16 +48,26 @@ interface QueueActions {
   onEdit?: ((id: FollowupId, text: string) => void) | undefined;
   onRemove?: ((id: FollowupId) => void) | undefined;
   onSteer?: ((id: FollowupId) => void) | undefined;
+  /** The user is through with a row, which may be gone by now: they go on writing in the field. */
+  onDone: () => void;
 }
 
-function EditedText({ text, onEnd }: { text: string; onEnd: (text: string) => void }) {
+interface EditedTextProps {
+  text: string;
+  onEnd: (text: string) => void;
+  onDone: () => void;
+}
+
+function EditedText({ text, onEnd, onDone }: EditedTextProps) {
   const { t } = useTranslation("common");
   const [draft, setDraft] = useState(text);
   const isEnded = useRef(false);
   // A row goes when its message begins its run: what was being written into it moves to the field.
   const keepWords = useEffectEvent(() => {
-    if (!isEnded.current && draft.trim() !== text) appendToDraft(draft.trim());
+    if (isEnded.current) return;
     isEnded.current = true;
+    if (draft.trim() !== text) appendToDraft(draft.trim());
+    onDone();
   });
   useEffect(() => () => keepWords(), []);
 
@@ -68,9 +78,11 @@ function EditedText({ text, onEnd }: { text: string; onEnd: (text: string) => vo
   }
   function press(event: KeyboardEvent) {
     if (isComposing(event)) return;
-    if (event.key === "Enter") end(draft);
-    if (event.key === "Escape") end(text);
-    if (event.key === "Enter" || event.key === "Escape") event.stopPropagation();
+    if (event.key !== "Enter" && event.key !== "Escape") return;
+    event.preventDefault(); // The key would go on to the field.
+    event.stopPropagation();
+    end(event.key === "Enter" ? draft : text);
+    onDone();
   }
   return (
     <Input
@@ -86,7 +98,11 @@ function EditedText({ text, onEnd }: { text: string; onEnd: (text: string) => vo
   );
 }
 
-function QueuedText({ item, onEdit }: { item: FollowupItem; onEdit: QueueActions["onEdit"] }) {
+function QueuedText({
+  item,
+  onEdit,
+  onDone,
+}: Pick<QueueActions, "onEdit" | "onDone"> & { item: FollowupItem }) {
   const { t } = useTranslation("composer");
   const [isEdited, setIsEdited] = useState(false);
 
@@ -95,7 +111,7 @@ function QueuedText({ item, onEdit }: { item: FollowupItem; onEdit: QueueActions
     const text = draft.trim();
     if (text && text !== item.text) onEdit?.(item.id, text);
   }
-  if (isEdited) return <EditedText text={item.text} onEnd={end} />;
+  if (isEdited) return <EditedText text={item.text} onEnd={end} onDone={onDone} />;
   if (!onEdit) return <span className="min-w-0 flex-1 truncate">{item.text}</span>;
   return (
     <Button
@@ -116,6 +132,7 @@ function QueuedRow({
   onEdit,
   onRemove,
   onSteer,
+  onDone,
 }: QueueActions & { item: FollowupItem }) {
   const { t } = useTranslation(["composer", "common"]);
 
@@ -124,12 +141,14 @@ function QueuedRow({
       title: t("composer.removeTitle"),
       description: t("composer.removeDesc"),
     });
-    if (isSure) onRemove?.(item.id);
+    if (!isSure) return;
+    onRemove?.(item.id);
+    onDone();
   }
   return (
     <Row>
       <DockTag tone="queue">{t("composer.queueTag")}</DockTag>
-      <QueuedText item={item} onEdit={onEdit} />
+      <QueuedText item={item} onEdit={onEdit} onDone={onDone} />
       <AttachmentCount count={item.attachments.length} />
       {onSteer && (
         <Button
@@ -137,7 +156,10 @@ function QueuedRow({
           size="inline"
           className="text-[11.5px]"
           title={t(running ? "composer.steerNowHint" : "composer.sendNowHint")}
-          onClick={() => onSteer(item.id)}
+          onClick={() => {
+            onSteer(item.id);
+            onDone();
+          }}
         >
           {t(running ? "composer.steerNow" : "composer.sendNow")}
         </Button>

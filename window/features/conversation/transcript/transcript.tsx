@@ -3,7 +3,7 @@ import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "reac
 import { useTranslation } from "react-i18next";
 import type { TranscriptItem } from "#harness";
 import { useStore } from "#window/lib";
-import { classes, ComposerFade, GlassIconButton, InfiniteSentinel } from "#window/ui";
+import { classes, ComposerFade, GlassIconButton, InfiniteSentinel, keepFocus } from "#window/ui";
 import { AgentTurn } from "./agent-turn.tsx";
 import { Group } from "./group.tsx";
 import { groupId, GrowingGroups, isBusy, runItemsOf } from "./groups.ts";
@@ -82,6 +82,7 @@ export function Transcript({ items, running, empty }: TranscriptProps) {
           title={t("chat.jumpBottom")}
           aria-label={t("chat.jumpBottom")}
           className="absolute bottom-[calc(var(--composer-h,96px)+48px)] left-1/2 -translate-x-1/2 shadow-raised"
+          onMouseDown={keepFocus}
           onClick={place.jumpToEnd}
         >
           <ArrowDown size={15} />

@@ -58,6 +58,22 @@ test("the view follows the newest words until the user looks up, and again from 
   expect(grow(10)).toBe(0);
 });
 
+test("what the user opens stays in sight while the answer goes on", async () => {
+  const { view, place, grow } = open();
+  grow(0);
+  place.pressed();
+  await Promise.resolve();
+  expect(grow(50)).toBe(0);
+  place.pressed();
+  view.scrollHeight += 300;
+  await Promise.resolve();
+  expect(grow(50)).toBe(350);
+  view.scrollHeight -= 350;
+  place.pressed();
+  await Promise.resolve();
+  expect(grow(50)).toBe(0);
+});
+
 test("what the user sends is seen at once", () => {
   const { grow, scroll } = open();
   grow(0);

@@ -5,8 +5,8 @@ import { Store } from "#window/lib";
 const AT_END = 32;
 
 /**
- * Where the user reads in a chat. It stays with the newest words until the user scrolls up; coming
- * back to the end, or sending something, takes it there again.
+ * Where the user reads in a chat. It stays with the newest words until the user scrolls up or opens
+ * something; coming back to the end, or sending something, takes it there again.
  */
 export class ReadingPlace {
   /** The end is out of sight. */
@@ -65,6 +65,12 @@ export class ReadingPlace {
     else if (left <= AT_END) this.#isFollowing = true;
     this.#lastTop = top;
     this.isAway.set(left > AT_END);
+  };
+
+  /** After every press: who has opened something reads that, and not what comes below it. */
+  pressed = (): void => {
+    // What the press changes is drawn by then.
+    queueMicrotask(() => (this.#isFollowing = this.#left <= AT_END));
   };
 
   jumpToEnd = (): void => {

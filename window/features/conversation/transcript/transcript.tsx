@@ -44,6 +44,7 @@ export function Transcript({ items, running, empty }: TranscriptProps) {
           isEmpty ? "overflow-y-hidden" : "overflow-y-auto",
         )}
         onScroll={place.scrolled}
+        onClick={place.pressed}
       >
         <div className="mx-auto flex min-h-full w-column flex-col pt-6">
           {hasOlder && (

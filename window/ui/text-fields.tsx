@@ -11,7 +11,6 @@ const inputs = {
   default: `h-8 w-full rounded-card border border-stone-strong bg-background px-2.5 text-[14px] placeholder:text-[12px] ${accentOnFocus}`,
   bare: "w-full bg-transparent text-[12px]",
   pill: "h-6.5 rounded-full border border-ink/25 bg-transparent px-3 text-[11.5px] focus-visible:border-ink/70",
-  inline: "rounded-[6px] border border-accent bg-transparent px-1.5 py-0.5 text-[12.5px]",
   soft: "h-7.5 w-full rounded-card border border-ink/12 bg-transparent px-2.5 text-[12px] focus-visible:border-accent",
   underline: "border-b border-stone-strong bg-transparent text-[11px] focus-visible:border-accent",
 };

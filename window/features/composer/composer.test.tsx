@@ -163,6 +163,13 @@ test("a picture from the clipboard is called a screenshot of its moment", () => 
   expect(names).toEqual(["Screenshot 2025-03-03 09.05.07.png", "image of tea.png"]);
 });
 
+test("a queued message of several lines keeps them", () => {
+  const queued = [{ id: "f", text: "One\nTwo", attachments: [] }] as unknown as FollowupItem[];
+  open({ queued, onQueueEdit: () => {} });
+  fireEvent.click(screen.getByText(/^One/));
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Edit" }).value).toBe("One\nTwo");
+});
+
 test("words written into a queued row that goes meanwhile move to the field", () => {
   const queued = [{ id: "f", text: "Later", attachments: [] }] as unknown as FollowupItem[];
   const { change } = open({ running: true, queued, onQueueEdit: () => {} });

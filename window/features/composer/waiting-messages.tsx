@@ -9,9 +9,9 @@ import {
 } from "react";
 import { useTranslation } from "react-i18next";
 import type { FollowupId, FollowupItem, PendingSteer } from "#harness";
-import { Button, confirm, Input } from "#window/ui";
+import { Button, confirm } from "#window/ui";
 import { appendToDraft } from "./draft.ts";
-import { isComposing } from "./grow-textarea.tsx";
+import { GrowTextarea, isComposing } from "./grow-textarea.tsx";
 
 const tones = { steer: "bg-accent/15 text-accent", queue: "bg-ink/8 text-hint" };
 
@@ -39,7 +39,7 @@ function AttachmentCount({ count }: { count: number }) {
 }
 
 function Row({ children }: { children: ReactNode }) {
-  return <li className="flex h-7 items-center gap-2.5 text-[12px]">{children}</li>;
+  return <li className="flex min-h-7 items-center gap-2.5 text-[12px]">{children}</li>;
 }
 
 interface QueueActions {
@@ -76,22 +76,23 @@ function EditedText({ text, onEnd, onDone }: EditedTextProps) {
     isEnded.current = true;
     onEnd(result);
   }
-  function press(event: KeyboardEvent) {
-    if (isComposing(event)) return;
-    if (event.key !== "Enter" && event.key !== "Escape") return;
-    event.preventDefault(); // The key would go on to the field.
-    event.stopPropagation();
-    end(event.key === "Enter" ? draft : text);
+  function finish(result: string) {
+    end(result);
     onDone();
   }
+  function press(event: KeyboardEvent) {
+    if (event.key === "Enter" || event.key === "Escape") event.stopPropagation();
+    if (event.key === "Escape" && !isComposing(event)) finish(text);
+  }
   return (
-    <Input
-      variant="inline"
+    <GrowTextarea
       autoFocus
       aria-label={t("edit")}
-      className="min-w-0 flex-1"
+      className="my-0.5 max-h-24 min-w-0 flex-1 rounded-[6px] border border-accent px-1.5 py-0.5 text-[12.5px]"
       value={draft}
-      onChange={(event) => setDraft(event.target.value)}
+      onFocus={({ currentTarget }) => currentTarget.setSelectionRange(text.length, text.length)}
+      onChange={setDraft}
+      onSubmit={() => finish(draft)}
       onKeyDown={press}
       onBlur={() => end(draft)}
     />

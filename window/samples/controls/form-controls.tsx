@@ -210,7 +210,7 @@ export function Fields() {
   return (
     <Section title="Fields">
       <div className="grid grid-cols-2 gap-x-6 gap-y-3">
-        {(["default", "soft", "bare", "pill", "inline", "underline"] as const).map((variant) => (
+        {(["default", "soft", "bare", "pill", "underline"] as const).map((variant) => (
           <Input key={variant} variant={variant} placeholder={variant} aria-label={variant} />
         ))}
         <Input defaultValue="与林博士讨论迁徙数据" aria-label="filled" />

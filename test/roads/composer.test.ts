@@ -122,9 +122,13 @@ test("files for the memory never reach the agent: not by queueing, nor when they
   expect(await page.getByText("Queued", { exact: true }).count()).toBe(0);
 });
 
-test("after a restart a queued message waits for the user", async () => {
+test("a reload keeps what is being written; after a restart a queued message waits for the user", async () => {
   await send("Tomorrow", "Control+Enter");
   await button("Tomorrow").waitFor();
+  await field().fill("Half a thought");
+  await page.reload();
+  await button("Tomorrow").waitFor();
+  expect(await field().inputValue()).toBe("Half a thought");
   await program.stop();
   page = await program.start();
   vendor.answer("Good morning.");

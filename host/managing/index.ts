@@ -31,6 +31,11 @@ export {
   type ManagementInput,
 } from "./management.ts";
 export { confirmDictionaryEntry } from "./merging/confirm-dictionary-entry.ts";
+export {
+  evidenceAfterMerge,
+  setMergedNodeReconciler,
+  type MergedNode,
+} from "./merging/merged-node.ts";
 export { decideMerge, mergePair, type MergeResult } from "./merging/decide-merge.ts";
 export {
   ATTENTION_PREFIX,

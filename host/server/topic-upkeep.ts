@@ -1,14 +1,20 @@
 import { resolveEngine, type AgentEngine } from "#engine";
 import { setRunCompletedListener } from "#extraction";
 import { hasActiveJobs } from "#intake";
-import { setDeletedMembersReconciler } from "#managing";
+import { setDeletedMembersReconciler, setMergedNodeReconciler } from "#managing";
 import type { SqliteStoreImpl } from "#store";
-import { reconcileDeletedMembers, reconcileWhenIdle, startGraphMaintenance } from "#topics";
+import {
+  reconcileDeletedMembers,
+  reconcileMergedNode,
+  reconcileWhenIdle,
+  startGraphMaintenance,
+} from "#topics";
 
-/** Makes the topics of every served library follow its new and its deleted records. */
+/** Makes the topics of every served library follow its new and deleted records, and merged memories. */
 export function connectTopics(): void {
   setRunCompletedListener((store, engine) => reconcileWhenIdle(store, engine, hasActiveJobs));
   setDeletedMembersReconciler(reconcileDeletedMembers);
+  setMergedNodeReconciler(reconcileMergedNode);
 }
 
 /** Keeps a library's topics current with the default model, also when no record comes; returns the way to stop. */

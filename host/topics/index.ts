@@ -41,6 +41,7 @@ export {
 export { previewSemanticHierarchy, shownTopicIds } from "./topics-thread.ts";
 export { reconcileDeletedMembers } from "./upkeep/deleted-members.ts";
 export { reconcileHierarchyAfterIngest, reconcileWhenIdle } from "./upkeep/job.ts";
+export { reconcileMergedNode } from "./upkeep/merged-node.ts";
 export { startGraphMaintenance } from "./upkeep/maintenance.ts";
 export { runSemanticHierarchy } from "./upkeep/operation.ts";
 export {

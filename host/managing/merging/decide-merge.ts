@@ -16,6 +16,7 @@ import { snapshot } from "../snapshot.ts";
 import { managingMessages } from "../texts.ts";
 import { insertUserContribution } from "../user-contribution.ts";
 import { moveEntityMarks } from "./entity-marks.ts";
+import { reconcileMergedNode } from "./merged-node.ts";
 import { rebindContributions, retireMemory } from "./rebind.ts";
 
 export type MergeResult = {
@@ -121,6 +122,7 @@ function merge(
   );
   repointAttributions(store, droppedId, keptId);
   if (kept.assetClass === "entity") moveEntityMarks(store, droppedId, keptId);
+  else reconcileMergedNode(store, { droppedId, keptId, now }, changes);
   store.dictionary.repointNode(droppedId, keptId);
   store.runs.repointNode(droppedId, keptId);
   const others = referring.filter(({ memoryId }) => memoryId !== droppedId && memoryId !== keptId);

@@ -1,5 +1,5 @@
 import type { SqliteStoreImpl } from "#store";
-import { reboundEvidenceId } from "./rebind.ts";
+import { evidenceAfterMerge } from "./merged-node.ts";
 
 /** Followed by a person's node id: whether the user counts that person as family. */
 export const FAMILY_PREFIX = "graph-growth:family:";
@@ -23,9 +23,7 @@ export function moveEntityMarks(store: SqliteStoreImpl, droppedId: string, keptI
   const [dropped, kept] = [droppedId, keptId].map((nodeId) => familyRecordOf(store, nodeId));
   const latest = dropped && (!kept || dropped.at > kept.at) ? dropped : kept;
   if (latest) {
-    const evidenceIds = latest.evidenceIds.map((id) =>
-      store.evidence.get(id)?.memoryId === droppedId ? reboundEvidenceId(id, keptId) : id,
-    );
+    const evidenceIds = evidenceAfterMerge(store, latest.evidenceIds, { droppedId, keptId });
     store.settings.set(FAMILY_PREFIX + keptId, { ...latest, evidenceIds });
     store.settings.delete(FAMILY_PREFIX + droppedId);
   }

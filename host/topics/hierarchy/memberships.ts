@@ -18,6 +18,12 @@ function membershipsOf(store: SqliteStoreImpl, childId: string) {
   return store.graph.listActiveFrom(childId, "member_of_cluster");
 }
 
+/** Whether a node is or ever was a member of a topic. */
+export function hasBeenMember(store: SqliteStoreImpl, childId: string, parentId: string): boolean {
+  const edgeId = store.graph.edgeIdFor(membership(childId, parentId));
+  return store.contributions.listByMemory("edge", edgeId).length > 0;
+}
+
 /** Puts a node into a topic on the program's account, and takes it out of every other. */
 export function insertMembership(
   store: SqliteStoreImpl,

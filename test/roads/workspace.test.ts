@@ -164,6 +164,21 @@ test("a file dropped during a send waits for the next one; folders stay out", as
   await staged().click();
 });
 
+test("the invitation to drop leaves with the files, also when what they passed over has vanished", async () => {
+  const devTools = await page.context().newCDPSession(page);
+  const data = { items: [], files: [join(files, "second.md")], dragOperationsMask: 1 };
+  const drag = (type: "dragEnter" | "dragOver", x: number) =>
+    devTools.send("Input.dispatchDragEvent", { type, x, y: 300, data });
+  await drag("dragEnter", 600);
+  const invitation = page.getByText("Drop to attach");
+  await invitation.waitFor();
+  await page.evaluate("document.elementFromPoint(600, 300).remove()");
+  await drag("dragOver", 700);
+  await drag("dragOver", -50);
+  await invitation.waitFor({ state: "detached" });
+  await page.reload();
+});
+
 test("Enter sends once, however long it is held, and not while it confirms characters", async () => {
   await newChat();
   const before = vendor.requests.length;

@@ -1,5 +1,5 @@
 import { FileUp } from "lucide-react";
-import { useRef, useState, type DragEvent, type ReactNode } from "react";
+import { useState, type DragEvent, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { toast } from "#window/ui";
 
@@ -15,6 +15,10 @@ function allow(event: DragEvent): void {
   event.dataTransfer.dropEffect = "copy";
 }
 
+/** Whether a drag goes on to another element of the zone. The page hears nothing of what happens in a frame. */
+const staysInside = ({ currentTarget, relatedTarget: next }: DragEvent) =>
+  next instanceof Node && currentTarget.contains(next) && !(next instanceof HTMLIFrameElement);
+
 /** What was dropped without its folders, which come as files that nobody can read. */
 function withoutFolders({ items, files }: DataTransfer): File[] {
   const entries = [...items].filter(({ kind }) => kind === "file");
@@ -25,16 +29,9 @@ function withoutFolders({ items, files }: DataTransfer): File[] {
 export function DropZone({ onFiles, children }: DropZoneProps) {
   const { t } = useTranslation("upload");
   const [isOver, setIsOver] = useState(false);
-  // Each element on the way is entered before the one around it is left.
-  const depth = useRef(0);
 
-  function move(step: 1 | -1) {
-    depth.current = Math.max(0, depth.current + step);
-    setIsOver(depth.current > 0);
-  }
   function drop(event: DragEvent) {
     event.preventDefault();
-    depth.current = 0;
     setIsOver(false);
     const { dataTransfer } = event;
     const files = withoutFolders(dataTransfer);
@@ -45,8 +42,8 @@ export function DropZone({ onFiles, children }: DropZoneProps) {
   return (
     <div
       className="relative h-full overflow-clip"
-      onDragEnter={(event) => carriesFiles(event) && move(1)}
-      onDragLeave={(event) => carriesFiles(event) && move(-1)}
+      onDragEnter={(event) => carriesFiles(event) && setIsOver(true)}
+      onDragLeave={(event) => staysInside(event) || setIsOver(false)}
       onDragOver={(event) => carriesFiles(event) && allow(event)}
       onDrop={(event) => carriesFiles(event) && drop(event)}
     >

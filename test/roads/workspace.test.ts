@@ -169,13 +169,14 @@ test("the invitation to drop leaves with the files, also when what they passed o
   const data = { items: [], files: [join(files, "second.md")], dragOperationsMask: 1 };
   const drag = (type: "dragEnter" | "dragOver", x: number) =>
     devTools.send("Input.dispatchDragEvent", { type, x, y: 300, data });
+  const below = await page.evaluateHandle("document.elementFromPoint(600, 300)");
   await drag("dragEnter", 600);
   const invitation = page.getByText("Drop to attach");
   await invitation.waitFor();
-  await page.evaluate("document.elementFromPoint(600, 300).remove()");
+  await below.evaluate("element => element.remove()");
   await drag("dragOver", 700);
   await drag("dragOver", -50);
-  await invitation.waitFor({ state: "detached" });
+  await expect.poll(() => invitation.count()).toBe(0);
   await page.reload();
 });
 

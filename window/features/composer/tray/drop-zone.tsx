@@ -49,7 +49,8 @@ export function DropZone({ onFiles, children }: DropZoneProps) {
     >
       {children}
       {isOver && (
-        <div className="pointer-events-none absolute inset-0 z-50 grid place-items-center bg-background/85 p-4 backdrop-blur-sm">
+        // It takes the drop itself: the frame of a PDF beneath would swallow it.
+        <div className="absolute inset-0 z-50 grid place-items-center bg-background/85 p-4 backdrop-blur-sm">
           <div className="flex size-full flex-col items-center justify-center gap-1.5 rounded-[18px] border border-dashed border-accent/60 text-center">
             <FileUp size={28} strokeWidth={1.5} className="mb-2 text-accent" aria-hidden />
             <p className="text-[15px] font-medium">{t("upload.dropTitle")}</p>

@@ -60,16 +60,23 @@ export function guardNavigation(
     answer(paused).catch(() => {}); // The page has gone on without the answer.
   });
 
+  let isOwnPage = false;
+  /** "Back" could lead to the browser's first page, or to an address that was left again. */
+  let hasStranger = true;
   // Addresses like blob: are shown without a request, so they are left again.
   devTools.on("Page.frameNavigated", ({ frame: { id, url } }) => {
-    if (id !== frame || isAppUrl(url, pages) || url.startsWith("chrome-error:")) return;
+    if (id !== frame) return;
+    isOwnPage = isAppUrl(url, pages);
+    if (isOwnPage || url.startsWith("chrome-error:")) return;
+    hasStranger = true;
     onRefused(url, "navigation");
     show().catch(() => {});
   });
-  // "Back" must not lead to an address that was left again.
+  // A page that the user has loaded anew keeps its history.
   devTools.on("Page.lifecycleEvent", ({ frameId, name }) => {
-    if (frameId === frame && name === "firstContentfulPaint")
-      call("Page.resetNavigationHistory", {}).catch(() => {});
+    if (frameId !== frame || name !== "firstContentfulPaint" || !isOwnPage || !hasStranger) return;
+    hasStranger = false;
+    call("Page.resetNavigationHistory", {}).catch(() => {});
   });
   devTools.on("Inspector.targetCrashed", () => {
     show().catch(() => {});

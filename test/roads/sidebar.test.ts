@@ -87,6 +87,12 @@ test("back and forward return to what was shown", async () => {
   await page.goForward();
   await page.reload();
   await page.getByText("Which granite").waitFor();
+  await button("Settings").click();
+  const settings = page.getByRole("heading", { name: "Overview" });
+  await settings.waitFor();
+  await page.goBack();
+  await settings.waitFor({ state: "detached" });
+  await page.goForward();
 });
 
 test("an archived chat leaves the list and takes no message, and is restored from the archive", async () => {

@@ -9,7 +9,7 @@ import { classes, InSight, OfflineBanner, SecureStorageAlert, Toaster } from "#w
 import { overlayOf } from "./address-operations.ts";
 import { useAddress } from "./address.ts";
 import { markFirstScreen, settleSoon } from "./first-screen.ts";
-import { folded, leaveSettings, settingsView } from "./page-state.ts";
+import { closeProfile, folded, leaveSettings, settingsView } from "./page-state.ts";
 import { ComposerPlace } from "./places/composer.tsx";
 import { FilePanePlace } from "./places/file-pane.tsx";
 import { OVERLAYS, STAGES } from "./places/index.tsx";
@@ -84,6 +84,11 @@ export function WorkspacePage() {
     () => settleSoon(preloadChatPage, preloadGraphStage, preloadMemoryStage, preloadRelationsStage),
     [],
   );
+  // "Back" and "forward" lead to what the settings would cover.
+  useEffect(() => {
+    addEventListener("popstate", closeProfile);
+    return () => removeEventListener("popstate", closeProfile);
+  }, []);
   const showOnboarding = useShowOnboarding();
   return (
     <>

@@ -2,7 +2,7 @@ import type { MergedNode } from "#managing";
 import type { ChangeAccumulator } from "#memory";
 import type { SqliteStoreImpl } from "#store";
 import type { StructureAudit } from "../growth-write.ts";
-import { moveDiscoveries } from "../discovery/merged-node.ts";
+import { moveDiscoveries } from "../discovery/move-discoveries.ts";
 import { hasBeenMember, retireMembership } from "../hierarchy/memberships.ts";
 import { storeTopicState, topicStates, type TopicState } from "../hierarchy/topic-state.ts";
 import { idsOf, nodeRef } from "../member-refs.ts";

@@ -33,13 +33,16 @@ export class SchemaIncompatibleError extends Error {
   }
 }
 
+/** How long another program's lock on the file is waited for. */
+const BUSY_TIMEOUT = "busy_timeout = 5000";
+
 const OPEN_PRAGMAS = [
   "journal_mode = WAL",
   "synchronous = NORMAL",
   "mmap_size = 268435456",
   "cache_size = -32000",
   "foreign_keys = ON",
-  "busy_timeout = 5000",
+  BUSY_TIMEOUT,
   "trusted_schema = OFF",
   "secure_delete = ON",
 ];
@@ -69,6 +72,17 @@ export function openDb(path: string): SqlDatabase {
  */
 export function checkpoint(db: SqlDatabase): void {
   db.exec("PRAGMA busy_timeout = 0; PRAGMA wal_checkpoint(TRUNCATE); PRAGMA optimize");
+  forgetSmallCounts(db);
+}
+
+/**
+ * A table that was small when SQLite last counted its rows is read from end to end instead of by its indexes,
+ * also when thousands of records have come in since: it counts again only when the library closes. Without a
+ * count it takes a table for large.
+ */
+function forgetSmallCounts(db: SqlDatabase): void {
+  const counts = db.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'sqlite_stat1'").get();
+  if (counts) db.exec("DELETE FROM sqlite_stat1 WHERE CAST(stat AS INTEGER) < 10000");
 }
 
 /** SQLite's code for what only a writer can do: take back a change in whose middle a program was killed. */
@@ -92,6 +106,7 @@ export function storedVersion(path: string, key = "schema_version"): string | nu
 function readVersion(path: string, key: string, readOnly: boolean): string | null | undefined {
   const db = openDatabase(path, { readOnly });
   try {
+    db.exec(`PRAGMA ${BUSY_TIMEOUT}`);
     const tables = db
       .prepare<{ name: string }>(
         "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'",

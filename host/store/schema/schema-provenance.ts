@@ -124,6 +124,8 @@ CREATE TABLE IF NOT EXISTS operation_snapshots (
   created_at TEXT NOT NULL
 ) STRICT;
 CREATE INDEX IF NOT EXISTS operation_snapshots_created_idx ON operation_snapshots (created_at DESC);
+CREATE INDEX IF NOT EXISTS operation_snapshots_restrict_idx ON operation_snapshots (created_at DESC)
+  WHERE operation = 'restrict';
 
 CREATE TABLE IF NOT EXISTS redactions (
   redaction_id TEXT NOT NULL PRIMARY KEY,

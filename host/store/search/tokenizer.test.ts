@@ -8,6 +8,8 @@ test.each([
   ["ab_cd, a 中 ж 我的", "ab cd"],
   ["数据 数据abc数据", "数据 数据 abc 数据"],
   ["𠮷𠮷 𠮷", "𠮷𠮷"],
+  ["हिन्दी भाषा", "हिन्दी भाषा"],
+  ["İbrahim", "ibrahim"],
 ])("%s is cut into %s", (text, tokens) => {
   expect(tokenize(text)).toEqual(tokens.split(" "));
 });

@@ -27,7 +27,9 @@ const PARTICLE = /[的了吗呢吧啊哦嘛呀么]/;
 const MOST_QUERY_TERMS = 64;
 
 const CHINESE = "\\u4E00-\\u9FFF\\u3400-\\u4DBF\\uF900-\\uFAFF";
-const RUN = new RegExp(`([${CHINESE}]{2,})|(?:(?![${CHINESE}])[\\p{L}\\p{N}]){2,}`, "gu");
+/** In Indian scripts most vowels are marks that follow their letter. */
+const LETTER = `(?![${CHINESE}])[\\p{L}\\p{N}]\\p{M}*`;
+const RUN = new RegExp(`([${CHINESE}]{2,})|(?:${LETTER}){2,}`, "gu");
 
 /** The tokens of a text in their order, without lone characters. Repeats stay: ranking counts them. */
 export function tokenize(text: string): string[] {
@@ -39,9 +41,12 @@ export function tokenize(text: string): string[] {
   return tokens;
 }
 
-/** In lower case; an accent that follows its letter as a character of its own is joined to it. */
+/**
+ * In lower case; an accent that follows its letter as a character of its own is joined to it. The Turkish İ
+ * becomes a plain i, without the second dot that Unicode gives it.
+ */
 function inOneForm(text: string): string {
-  return text.normalize("NFC").toLowerCase();
+  return text.normalize("NFC").toLowerCase().replaceAll("i\u0307", "i");
 }
 
 function addPairs(run: string, tokens: string[]): void {

@@ -23,7 +23,7 @@ import type {
 import { deriveRelationId, newId, nowIso } from "../ids.ts";
 import { DistinctNames, type DistinctName } from "./distinct-names.ts";
 import { EntityNames } from "./names.ts";
-import { KNOWN_ENTITY, OF_EVENTS } from "../schema/schema-memories.ts";
+import { CANDIDATE_OF_EVENTS, KNOWN_ENTITY, OF_EVENTS } from "../schema/schema-memories.ts";
 import { HAS_PREFIX } from "../settings.ts";
 import { tokenizeForIndex } from "../search/tokenizer.ts";
 
@@ -175,9 +175,8 @@ export class SqliteGraphStore {
       .prepare<{ node_id: string }>(
         `SELECT node_id FROM graph_nodes INDEXED BY graph_nodes_events_idx
          WHERE ${OF_EVENTS} AND instr(source_event_ids, @id)
-         UNION ALL SELECT node_id FROM graph_nodes
-         WHERE asset_class IN ('knowledge', 'cognition') AND lifecycle_status = 'candidate'
-           AND instr(source_event_ids, @id)`,
+         UNION ALL SELECT node_id FROM graph_nodes INDEXED BY graph_nodes_candidate_events_idx
+         WHERE ${CANDIDATE_OF_EVENTS} AND instr(source_event_ids, @id)`,
       )
       .all({ id: toJson(eventId) })
       .map((row) => row.node_id);

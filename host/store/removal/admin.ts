@@ -213,7 +213,7 @@ export class SqliteAdminStore {
       );
       // A word that meant what is gone would go on naming it, and the user would not be asked again.
       this.#delete(
-        `user_dictionary WHERE status = 'confirmed' AND target_node_id IN ${LISTED}`,
+        `user_dictionary WHERE +status = 'confirmed' AND target_node_id IN ${LISTED}`,
         ids,
       );
       this.#db

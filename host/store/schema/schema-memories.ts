@@ -33,6 +33,9 @@ const kindOfClass = Object.entries(KIND_BY_CLASS)
 export const OF_EVENTS = `source_event_ids <> '[]' AND lifecycle_status = 'active'
   AND visibility <> 'hidden' AND asset_class <> 'nav'`;
 
+/** What was drawn from events and waits for more to be said. */
+export const CANDIDATE_OF_EVENTS = "source_event_ids <> '[]' AND lifecycle_status = 'candidate'";
+
 /** An entity whose place no other has taken. */
 export const KNOWN_ENTITY = "asset_class = 'entity' AND lifecycle_status <> 'superseded'";
 
@@ -90,6 +93,7 @@ CREATE INDEX IF NOT EXISTS graph_nodes_domain_idx ON graph_nodes (domain);
 CREATE INDEX IF NOT EXISTS graph_nodes_names_idx ON graph_nodes (name, node_id, kind, aliases)
   WHERE ${KNOWN_ENTITY};
 CREATE INDEX IF NOT EXISTS graph_nodes_events_idx ON graph_nodes (source_event_ids) WHERE ${OF_EVENTS};
+CREATE INDEX IF NOT EXISTS graph_nodes_candidate_events_idx ON graph_nodes (source_event_ids) WHERE ${CANDIDATE_OF_EVENTS};
 
 CREATE TABLE IF NOT EXISTS graph_edges (
   edge_id TEXT NOT NULL PRIMARY KEY,

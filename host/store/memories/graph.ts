@@ -131,7 +131,9 @@ export class SqliteGraphStore {
   #filter(query: NodeQuery): { sql: string; parameters: SqlInput[] } {
     const { assetClass, lifecycleStatus, callState = [], domain, anchorId } = query;
     const conditions = new Conditions();
-    if (assetClass) conditions.add(`asset_class IN ${LISTED}`, listText(assetClass));
+    // For a list, SQLite would rather meet the few topics among all nodes, in the order of their changes.
+    if (typeof assetClass === "string") conditions.add("asset_class = ?", assetClass);
+    else if (assetClass) conditions.add(`asset_class IN ${LISTED}`, listText(assetClass));
     if (lifecycleStatus) conditions.add(`lifecycle_status IN ${LISTED}`, listText(lifecycleStatus));
     if (callState.length > 0) conditions.add(`call_state IN ${LISTED}`, listText(callState));
     if (domain) conditions.add("domain = ?", domain);

@@ -64,7 +64,9 @@ test("a library that was small when it closed is read by its indexes, however mu
   const db = openDatabase(path);
   const plans = ["sources", "source_chunks"].map((table) =>
     db
-      .prepare(`EXPLAIN QUERY PLAN SELECT * FROM ${table} WHERE source_id IN (SELECT value FROM json_each(?))`)
+      .prepare(
+        `EXPLAIN QUERY PLAN SELECT * FROM ${table} WHERE source_id IN (SELECT value FROM json_each(?))`,
+      )
       .get("[]"),
   );
   db.close();

@@ -1,10 +1,11 @@
 import { mapProse } from "./prose.ts";
 
 // $$…$$, \[…\], \(…\) and $…$, but neither two prices in a line nor two cells of a table.
-const FORMULA =
+const BETWEEN_SIGNS =
   /\$\$[^$]+\$\$|\\\[(?:(?!\\\[)[^])+?\\\]|\\\((?:(?!\\\()[^\n])+?\\\)|\$(?=\S)[^$\n|]+(?<=\S)\$(?!\d)/g;
-/** Brackets and dollars stand around other things too. */
-const TEX = /\\[a-z{]|[\^=]|_\{/i;
+
+/** The same signs stand around other things too. */
+const isFormula = (text: string) => /\\[a-z{]|[\^=]|_\{/i.test(text) && !text.includes("[[ev:");
 
 const literal = (text: string) =>
   text.replace(/[!-/:-@[-`{-~]/g, String.raw`\$&`).replace(/ *\n/g, "\\\n");
@@ -13,10 +14,7 @@ const literal = (text: string) =>
 export function keepFormulas(text: string): string {
   return mapProse(
     text,
-    (part) => /\$|\\[[(]/.test(part),
-    (prose) =>
-      prose.replace(FORMULA, (formula) =>
-        TEX.test(formula) && !formula.includes("[[ev:") ? literal(formula) : formula,
-      ),
+    (part) => part.match(BETWEEN_SIGNS)?.some(isFormula) ?? false,
+    (prose) => prose.replace(BETWEEN_SIGNS, (found) => (isFormula(found) ? literal(found) : found)),
   );
 }

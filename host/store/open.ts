@@ -82,7 +82,10 @@ export function checkpoint(db: SqlDatabase): void {
  */
 function forgetSmallCounts(db: SqlDatabase): void {
   const counts = db.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'sqlite_stat1'").get();
-  if (counts) db.exec("DELETE FROM sqlite_stat1 WHERE CAST(stat AS INTEGER) < 10000");
+  if (!counts) return;
+  // All of a table or nothing: it would be counted again at every closing for the sake of one index.
+  db.exec(`DELETE FROM sqlite_stat1 WHERE tbl IN (
+    SELECT tbl FROM sqlite_stat1 GROUP BY tbl HAVING max(CAST(stat AS INTEGER)) < 10000)`);
 }
 
 /** SQLite's code for what only a writer can do: take back a change in whose middle a program was killed. */

@@ -1,9 +1,5 @@
-export type {
-  DeletionMode,
-  SourceDeletionImpact,
-  SqliteAdminStore,
-  WipeCounts,
-} from "./removal/admin.ts";
+export type { DeletionMode, SqliteAdminStore, WipeCounts } from "./removal/admin.ts";
+export type { SourceDeletionImpact } from "./removal/impact.ts";
 export { emptyChanged, type ChangedIds, type ChangeRecord } from "./provenance/changes.ts";
 export type { ChunkPage, SqliteChunkStore } from "./records/chunks.ts";
 export { fromBool, parseJson, placeholders, toBool, toJson } from "./sql/columns.ts";

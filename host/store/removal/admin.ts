@@ -1,4 +1,4 @@
-import { parseJson, toJson } from "../sql/columns.ts";
+import { toJson } from "../sql/columns.ts";
 import { LISTED } from "../sql/conditions.ts";
 import type { MemoryRef } from "../provenance/contributions.ts";
 import { detachDeletedSources } from "./deleted-source.ts";
@@ -9,21 +9,8 @@ import type { MemorySources } from "../provenance/evidence.ts";
 import { FullTextIndex } from "../search/fulltext.ts";
 import { nowIso } from "../ids.ts";
 import { SqliteMetaStore } from "../meta.ts";
+import { impactOn, MEMORY_EXISTS, memoriesTouching, type SourceDeletionImpact } from "./impact.ts";
 import { compact, GENERATION_KEY, wipeTables } from "./wipe.ts";
-
-/** What the deletion of some records does to the memories built from them. */
-export type SourceDeletionImpact = {
-  /** How many of the given records exist. */
-  sources: number;
-  chunks: number;
-  /** Memories that no other record supports, and those that only these records once supported. */
-  exclusiveNodes: string[];
-  sharedNodes: string[];
-  edges: number;
-  events: number;
-  exclusiveEvents: string[];
-  sharedEvents: string[];
-};
 
 /** "exclusive" also deletes the memories that only these records support, "cascade" the shared ones too. */
 export type DeletionMode = "source_only" | "exclusive" | "cascade";
@@ -36,12 +23,6 @@ export type WipeCounts = {
   events: number;
   dictionary: number;
 };
-
-/** Whether the memory that a row names has a row of its own. */
-const MEMORY_EXISTS = `CASE memory_kind
-  WHEN 'node' THEN EXISTS (SELECT 1 FROM graph_nodes WHERE node_id = memory_id)
-  WHEN 'event' THEN EXISTS (SELECT 1 FROM memory_events WHERE event_id = memory_id)
-  ELSE EXISTS (SELECT 1 FROM graph_edges WHERE edge_id = memory_id) END`;
 
 /** Under these names recorded operations repeat the words of a memory. */
 const WORDS = "'$.name', '$.aliases', '$.description', '$.title', '$.body'";
@@ -82,80 +63,11 @@ export class SqliteAdminStore {
 
   /** The memories that rest on any of the sources, each with all sources that support it. */
   memoriesTouching(sourceIds: string[]): MemorySources[] {
-    return this.#db
-      .prepare<{ kind: MemoryRef["memoryKind"]; id: string; sources: string }>(
-        `WITH given AS MATERIALIZED (SELECT value FROM json_each(?)),
-         touched AS MATERIALIZED (
-           SELECT kind, id, min(place) AS place FROM (
-             SELECT memory_kind AS kind, memory_id AS id, 0 AS place FROM memory_evidence
-             WHERE source_id IN given AND status = 'active'
-             UNION ALL
-             SELECT memory_kind, memory_id, 1 FROM memory_contributions
-             WHERE source_id IN given AND status IN ('active', 'provisional')
-           ) GROUP BY kind, id
-         )
-         SELECT kind, id, (
-           SELECT json_group_array(source_id) FROM (
-             SELECT source_id FROM memory_evidence
-             WHERE memory_kind = touched.kind AND memory_id = touched.id AND status = 'active'
-             UNION
-             SELECT source_id FROM memory_contributions
-             WHERE memory_kind = touched.kind AND memory_id = touched.id AND status IN ('active', 'provisional')
-           ) WHERE source_id IS NOT NULL
-         ) AS sources
-         FROM touched ORDER BY place`,
-      )
-      .all(toJson(sourceIds))
-      .map(({ kind, id, sources }) => ({
-        memoryKind: kind,
-        memoryId: id,
-        sourceIds: parseJson<string[]>(sources, []),
-      }));
+    return memoriesTouching(this.#db, sourceIds);
   }
 
   previewSourceDeletion(sourceIds: string[]): SourceDeletionImpact {
-    return this.#impactOn(this.memoriesTouching(sourceIds), sourceIds);
-  }
-
-  /** What a cancelled or repeated reading of the sources has left: only the user has said more about it. */
-  #abandonedBy(sourceIds: string[]): MemoryRef[] {
-    return this.#db
-      .prepare<MemoryRef>(
-        `WITH given AS MATERIALIZED (SELECT value FROM json_each(?))
-         SELECT DISTINCT memory_kind AS memoryKind, memory_id AS memoryId
-         FROM memory_contributions AS said
-         WHERE source_id IN given AND status NOT IN ('active', 'provisional') AND ${MEMORY_EXISTS}
-           AND NOT EXISTS (
-             SELECT 1 FROM memory_contributions
-             WHERE memory_kind = said.memory_kind AND memory_id = said.memory_id
-               AND (source_id NOT IN given OR (status IN ('active', 'provisional') AND origin <> 'user'))
-           )`,
-      )
-      .all(toJson(sourceIds));
-  }
-
-  #impactOn(touched: MemorySources[], sourceIds: string[]): SourceDeletionImpact {
-    const given = new Set(sourceIds);
-    const known = new Set(touched.map(({ memoryId }) => memoryId));
-    const abandoned = this.#abandonedBy(sourceIds).filter(({ memoryId }) => !known.has(memoryId));
-    const memories = [...touched, ...abandoned.map((memory) => ({ ...memory, sourceIds: [] }))];
-    const idsOf = (kind: MemoryRef["memoryKind"], exclusive: boolean) =>
-      memories
-        .filter((memory) => memory.memoryKind === kind)
-        .filter((memory) => memory.sourceIds.every((id) => given.has(id)) === exclusive)
-        .map((memory) => memory.memoryId);
-    const exclusiveEvents = idsOf("event", true);
-    const sharedEvents = idsOf("event", false);
-    return {
-      sources: this.#count(`sources WHERE source_id IN ${LISTED}`, toJson(sourceIds)),
-      chunks: this.#count(`source_chunks WHERE source_id IN ${LISTED}`, toJson(sourceIds)),
-      exclusiveNodes: idsOf("node", true),
-      sharedNodes: idsOf("node", false),
-      edges: touched.filter((memory) => memory.memoryKind === "edge").length,
-      events: exclusiveEvents.length + sharedEvents.length,
-      exclusiveEvents,
-      sharedEvents,
-    };
+    return impactOn(this.#db, this.memoriesTouching(sourceIds), sourceIds);
   }
 
   /** Returns what `previewSourceDeletion` told and the touched memories that are still there. */
@@ -165,7 +77,7 @@ export class SqliteAdminStore {
   ): SourceDeletionImpact & { reproject: MemoryRef[] } {
     return this.#db.transaction(() => {
       const touched = this.memoriesTouching(sourceIds);
-      const impact = this.#impactOn(touched, sourceIds);
+      const impact = impactOn(this.#db, touched, sourceIds);
       if (sourceIds.length === 0) return { ...impact, reproject: [] };
       this.#removeSources(sourceIds, mode === "source_only");
 
@@ -402,8 +314,8 @@ export class SqliteAdminStore {
     this.#db.prepare(`DELETE FROM ${fromWhere}`).run(ids);
   }
 
-  #count(fromWhere: string, ...ids: string[]): number {
+  #count(fromWhere: string): number {
     const row = this.#db.prepare<{ n: number }>(`SELECT count(*) AS n FROM ${fromWhere}`);
-    return row.get(...ids)!.n;
+    return row.get()!.n;
   }
 }

@@ -6,10 +6,13 @@ import { decodeSourceCursor } from "./source-cursor.ts";
 import { CAPTURES, SOURCES, type SourceCapture, type SourceRecord } from "./source-records.ts";
 import { buildMatchExpression, tokenizeQuery } from "../search/tokenizer.ts";
 
-/** The kinds by which the record list is filtered. Text saved from within a conversation is conversation. */
+/**
+ * The kinds by which the record list is filtered. Text saved from within a conversation is conversation. The
+ * plus leaves the choice to the list's own index, which knows both columns.
+ */
 const KIND_CLAUSE = {
   conversation: "(media_type = 'conversation' OR ingest_via = 'mcp')",
-  file: "(media_type = 'document' AND ingest_via NOT IN ('mcp', 'api'))",
+  file: "(+media_type = 'document' AND ingest_via NOT IN ('mcp', 'api'))",
   image: "media_type = 'image'",
   audio: "media_type = 'audio'",
   api: "ingest_via = 'api'",

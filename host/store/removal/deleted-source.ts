@@ -12,6 +12,9 @@ export const DELETED_SOURCE_QUOTE = "■■■（原文已删 · source_deleted�
 /** Settings that say nothing without their record. */
 const DEPENDENT_SETTINGS = ["graph-growth:discovery:", "cognition-signal:item:"];
 
+/** Settings that name no record: one for each memory in each answer that cited it, so soon most of all. */
+const INDEPENDENT_SETTINGS = "memory-usage:";
+
 /**
  * Removes every readable trace of sources that are about to be deleted from the rows that outlive
  * them. With `keepStructure` their evidence stays active, as proof that there was a source.
@@ -124,10 +127,12 @@ function scrubOperations(db: SqlDatabase, targets: string[]): void {
 }
 
 function scrubSettings(db: SqlDatabase, deletedIds: ReadonlySet<string>, now: string): void {
-  const settings = db.prepare<{ key: string; value: string }>("SELECT key, value FROM settings");
+  const settings = db.prepare<{ key: string; value: string }>(
+    `SELECT key, value FROM settings WHERE NOT (${HAS_PREFIX})`,
+  );
   const remove = db.prepare("DELETE FROM settings WHERE key = ?");
   const update = db.prepare("UPDATE settings SET value = ?, updated_at = ? WHERE key = ?");
-  for (const { key, value } of settings.all()) {
+  for (const { key, value } of settings.all({ prefix: INDEPENDENT_SETTINGS })) {
     if (!mentions(value, deletedIds)) continue;
     if (DEPENDENT_SETTINGS.some((prefix) => key.startsWith(prefix))) remove.run(key);
     else update.run(scrubbedText(value), now, key);

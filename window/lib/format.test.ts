@@ -3,6 +3,7 @@ import {
   absolutePath,
   basenameOf,
   formatBytes,
+  formatDate,
   formatDateTime,
   formatDuration,
   formatPreciseDuration,
@@ -37,6 +38,11 @@ test("days are named as people name them", () => {
   expect(read()).toEqual(["Today 09:05", "Yesterday", "Jun 1", "Jul 19, 2025"]);
   expect(["", null, "soon"].map((none) => formatRelativeDay(none, now))).toEqual(["", "", ""]);
   expect(formatDateTime(at(2026, 6, 5, 4, 2))).toBe("2026-07-05 04:02");
+});
+
+test("a calendar date is shown as it was told", () => {
+  const told = ["2026-07-15", "2026-07", "2026"];
+  expect(told.map(formatDate)).toEqual(told);
 });
 
 test.each([

@@ -1,6 +1,8 @@
 import { getLocale, i18n, intlLocale } from "./locale.ts";
 
 const DAY_MS = 86_400_000;
+/** A year, a month or a day. */
+const CALENDAR_DATE = /^\d{4}(-\d{2}){0,2}$/;
 
 function dateOf(iso: string | null | undefined): Date | null {
   const date = new Date(iso ?? "");
@@ -43,8 +45,9 @@ export function formatClock(iso: string | null | undefined): string {
   return date ? clock(date) : "";
 }
 
-/** "2026-07-15". */
+/** "2026-07-15". A calendar date stands as it was told: no time zone moves it, and no day is made up. */
 export function formatDate(iso: string | null | undefined): string {
+  if (iso && CALENDAR_DATE.test(iso)) return iso;
   const date = dateOf(iso);
   if (!date) return "";
   return `${date.getFullYear()}-${padded(date.getMonth() + 1)}-${padded(date.getDate())}`;

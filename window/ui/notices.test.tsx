@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { ErrorState, OfflineBanner, toast, Toaster } from "#window/ui";
+import { confirm, ConfirmHost, ErrorState, OfflineBanner, toast, Toaster } from "#window/ui";
 import { reordered } from "./sortable-list.tsx";
 import { toasts } from "./toasts.ts";
 
@@ -32,6 +32,21 @@ test("a notice is gone before its action runs", () => {
   fireEvent.click(screen.getByRole("button", { name: "查看" }));
   expect(left.mock.calls).toEqual([[0]]);
   expect(shown()).toEqual([]);
+});
+
+test("a notice is heard while a question is open", () => {
+  render(
+    <>
+      <Toaster />
+      <p>页面</p>
+      <ConfirmHost />
+    </>,
+  );
+  act(() => void confirm({ title: "删除?" }));
+  act(() => void toast("没有保存", "error"));
+  expect(screen.getByText("页面").ariaHidden).toBe("true");
+  expect(shown()).toEqual(["没有保存"]);
+  fireEvent.click(screen.getByRole("button", { name: "取消" }));
 });
 
 test("each return of the network is announced for a while", () => {

@@ -45,6 +45,8 @@ function Toast({ id, text, tone, title, action }: ToastItem) {
 export function Toaster({ className }: { className?: string | undefined }) {
   return (
     <div
+      // A dialog hides everything but itself and live regions from screen readers.
+      aria-live="polite"
       className={classes(
         "pointer-events-none absolute inset-x-4 top-28 z-55 flex flex-col items-center gap-2",
         className,

@@ -92,7 +92,8 @@ export function WorkspacePage() {
   const showOnboarding = useShowOnboarding();
   return (
     <>
-      <div className="isolate h-full" inert={showOnboarding}>
+      {/* Apart only under the guide: notices must stand over a dialog. */}
+      <div className={classes("h-full", showOnboarding && "isolate")} inert={showOnboarding}>
         <DropZone onFiles={leaveSettings(addFiles)}>
           <SidebarPlace />
           <MainArea>

@@ -25,7 +25,7 @@ async function finishOnboarding(skipped: boolean, files: File[]): Promise<void> 
 /** Covers the whole window. */
 export function OnboardingPlace() {
   return (
-    <div className="fixed inset-0 bg-background">
+    <div className="absolute inset-0 bg-background">
       <Suspense>
         <Onboarding onDone={finishOnboarding} />
       </Suspense>

@@ -47,13 +47,15 @@ export function Tooltip({ content, side = "top", children }: TooltipProps) {
   );
 }
 
-/** A question mark that answers when asked; `about` names what it explains. */
-export function HelpTip({ about, children }: { about?: string; children: ReactNode }) {
+/** A question mark that answers when asked, at a press too; `about` names what it explains. */
+export function HelpTip({ about, children }: { about?: string; children: string }) {
   const { t } = useTranslation("ui");
   return (
     <Kit.Root>
       <Kit.Trigger
         aria-label={about ? t("helpTip.about", { title: about }) : t("helpTip.label")}
+        aria-description={children}
+        closeOnClick={false}
         className="focus-ring inline-flex cursor-help rounded-full align-[-2px] text-hint transition-colors hover:text-ink"
       >
         <CircleHelp size={13} strokeWidth={1.8} aria-hidden />

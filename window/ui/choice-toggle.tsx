@@ -1,5 +1,6 @@
 import { Button } from "./button.tsx";
 import { classes } from "./classes.ts";
+import { RovingList } from "./roving-list.tsx";
 
 interface ChoiceToggleProps<Value extends string> {
   options: readonly { value: Value; label: string; title?: string | undefined }[];
@@ -26,7 +27,7 @@ export function ChoiceToggle<Value extends string>({
   className,
 }: ChoiceToggleProps<Value>) {
   return (
-    <div
+    <RovingList
       role="radiogroup"
       aria-label={label}
       className={classes("flex", separate && "flex-wrap justify-end gap-2", className)}
@@ -55,6 +56,6 @@ export function ChoiceToggle<Value extends string>({
           </button>
         );
       })}
-    </div>
+    </RovingList>
   );
 }

@@ -9,7 +9,7 @@ function placeTabStop(list: HTMLElement): void {
   const buttons = buttonsOf(list);
   const stop =
     buttons.find((button) => button === document.activeElement) ??
-    buttons.find((button) => button.matches("[aria-checked=true]")) ??
+    buttons.find((button) => button.matches("[aria-checked=true], [aria-selected=true]")) ??
     buttons[0];
   for (const button of buttons) button.tabIndex = button === stop ? 0 : -1;
 }
@@ -17,14 +17,21 @@ function placeTabStop(list: HTMLElement): void {
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const buttons = buttonsOf(event.currentTarget);
   const at = buttons.indexOf(event.target as HTMLButtonElement);
-  const places: Record<string, number> = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: -1 };
+  const places: Record<string, number> = {
+    ArrowDown: at + 1,
+    ArrowRight: at + 1,
+    ArrowUp: at - 1,
+    ArrowLeft: at - 1,
+    Home: 0,
+    End: -1,
+  };
   const next = places[event.key];
   if (next === undefined) return;
   event.preventDefault();
   buttons.at(next % buttons.length)?.focus();
 }
 
-/** A list of buttons that is one stop for Tab, however long; the arrow keys move inside it. */
+/** A list or row of buttons that is one stop for Tab, however long; the arrow keys move inside it. */
 export function RovingList(props: Omit<ComponentProps<"div">, "ref" | "onFocus" | "onKeyDown">) {
   const list = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => placeTabStop(list.current!));

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { classes } from "./classes.ts";
+import { RovingList } from "./roving-list.tsx";
 
 interface SegmentedPillProps<Value extends string> {
   options: readonly { value: Value; label: string; icon?: ReactNode }[];
@@ -21,7 +22,7 @@ export function SegmentedPill<Value extends string>({
   stretch = false,
 }: SegmentedPillProps<Value>) {
   return (
-    <div
+    <RovingList
       role="tablist"
       className={classes("rounded-full bg-track p-1", stretch ? "flex" : "inline-flex")}
     >
@@ -38,6 +39,6 @@ export function SegmentedPill<Value extends string>({
           {label}
         </button>
       ))}
-    </div>
+    </RovingList>
   );
 }

@@ -129,6 +129,15 @@ test("deleting a running chat leaves the one that was opened meanwhile", async (
   await page.goForward();
 });
 
+test("a button that shows only in its row has the keyboard again after its question", async () => {
+  await page.mouse.move(700, 400);
+  await row("Harbours").getByRole("button").first().focus();
+  for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  await page.getByRole("dialog", { name: "Rename" }).waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => page.evaluate("document.activeElement.ariaLabel")).toBe("Rename");
+});
+
 test("groups, their names and order, and the pane's width outlast a restart", async () => {
   const head = (name: string) =>
     sidebar().getByRole("button", { name: new RegExp(`^${name} \\d`) });

@@ -28,7 +28,12 @@ export interface DialogOptions<Answer> extends QuestionText {
 }
 
 /** A question on the screen. It ends once, with the first answer. */
-export type Question = { id: number; cancel: () => void } & (
+export type Question = {
+  id: number;
+  cancel: () => void;
+  /** What the keyboard was on. */
+  opener: HTMLElement | null;
+} & (
   | { kind: "confirm"; options: ConfirmOptions; answer: (isConfirmed: boolean) => void }
   | { kind: "prompt"; options: PromptOptions; answer: (text: string) => void }
   | { kind: "custom"; options: DialogOptions<unknown>; answer: (value: unknown) => void }
@@ -48,6 +53,7 @@ function ask<Name extends Question["kind"], Answer>(
 ): Promise<Answer> {
   question.get()?.cancel();
   const id = ++lastId;
+  const opener = document.querySelector<HTMLElement>(":focus-visible");
   return new Promise((resolve) => {
     const answer = (value: Answer) => {
       if (question.get()?.id !== id) return;
@@ -56,7 +62,7 @@ function ask<Name extends Question["kind"], Answer>(
     };
     const cancel = () => answer(cancelled);
     options.signal?.addEventListener("abort", cancel, { once: true });
-    question.set({ id, kind, options, answer, cancel } as Question);
+    question.set({ id, kind, options, answer, cancel, opener } as Question);
   });
 }
 

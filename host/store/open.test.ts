@@ -92,6 +92,17 @@ test("a library that another program has locked for a moment opens when it is fr
   provider.closeAll();
 });
 
+test("a library closes although another program is writing to it", () => {
+  const provider = new SqliteStoreProvider();
+  provider.open("local").sources.insert(sampleSource({ sourceId: "a" }));
+  const other = openDatabase(path);
+  other.exec("ANALYZE; BEGIN IMMEDIATE");
+  provider.closeAll();
+  other.exec("ROLLBACK");
+  other.close();
+  expect(new SqliteStoreProvider().open("local").sources.get("a")).toBeTruthy();
+});
+
 test.each([
   [
     "of another version",

@@ -71,8 +71,14 @@ export function openDb(path: string): SqlDatabase {
  * somebody else reads, that is left to who closes last: the program must not wait when it ends.
  */
 export function checkpoint(db: SqlDatabase): void {
-  db.exec("PRAGMA busy_timeout = 0; PRAGMA wal_checkpoint(TRUNCATE); PRAGMA optimize");
-  forgetSmallCounts(db);
+  db.exec("PRAGMA busy_timeout = 0");
+  try {
+    db.exec("PRAGMA optimize");
+    forgetSmallCounts(db);
+  } catch {
+    // Another program is writing, or the disk is full. Counts only make reading faster.
+  }
+  db.exec("PRAGMA wal_checkpoint(TRUNCATE)");
 }
 
 /**

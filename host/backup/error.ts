@@ -1,3 +1,5 @@
+import { isDiskFull } from "#disk";
+
 export type BackupCode = `backup_${
   | "busy"
   | "corrupt"
@@ -32,13 +34,10 @@ export class BackupError extends Error {
   }
 }
 
-const SQLITE_FULL = 13;
-
 /** What a failure is called towards the window. */
 export function backupCodeOf(error: unknown, otherwise: BackupCode = "backup_failed"): BackupCode {
   if (error instanceof BackupError) return error.code;
-  const { code, errcode } = (error ?? {}) as { code?: unknown; errcode?: unknown };
-  return code === "ENOSPC" || errcode === SQLITE_FULL ? "backup_space" : otherwise;
+  return isDiskFull(error) ? "backup_space" : otherwise;
 }
 
 /** Gives a code to the failures of some work that have none of their own. */

@@ -24,16 +24,20 @@ const detailedCodeOf = (error: unknown): number =>
 
 const sqliteCodeOf = (error: unknown): number => detailedCodeOf(error) & 0xff;
 
-/** The sentence for the user when a write failed for lack of space; null for any other failure. */
-export function diskFullText(error: unknown): string | null {
+/** Whether a write failed for lack of space. */
+export function isDiskFull(error: unknown): boolean {
   const code = (error as NodeJS.ErrnoException | null)?.code;
-  const isFull =
+  return (
     code === "ENOSPC" ||
     code === "EDQUOT" ||
     sqliteCodeOf(error) === SQLITE_FULL ||
-    detailedCodeOf(error) === SQLITE_IOERR_SHMSIZE;
-  return isFull ? messages(diskMessages).full : null;
+    detailedCodeOf(error) === SQLITE_IOERR_SHMSIZE
+  );
 }
+
+/** The sentence for the user when a write failed for lack of space; null for any other failure. */
+export const diskFullText = (error: unknown): string | null =>
+  isDiskFull(error) ? messages(diskMessages).full : null;
 
 /** A database file can't be opened because of what it holds. The message names the file. */
 export class DamagedFileError extends Error {

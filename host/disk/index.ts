@@ -8,4 +8,4 @@ export {
 export { readTextIfPresent } from "./read-text.ts";
 export { renameWhenFree } from "./rename.ts";
 export { replaceFile, replaceUserFile, writeDurable } from "./replace-file.ts";
-export { DamagedFileError, diskFullText, namingDamage } from "./failures.ts";
+export { DamagedFileError, diskFullText, isDiskFull, namingDamage } from "./failures.ts";

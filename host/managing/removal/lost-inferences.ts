@@ -14,7 +14,7 @@ export function deleteLostInferences(
 ): string[] {
   const isLost = (evidenceId: string) => store.evidence.get(evidenceId)?.status !== "active";
   const deletedIds: string[] = [];
-  for (const nodeId of inferredFrom(store, new Set(viewIds))) {
+  for (const nodeId of inferredFrom(store, viewIds)) {
     const said = store.contributions.listByMemory("node", nodeId);
     const inferences = said.filter(isBehaviorContribution);
     if (!inferences.some((each) => behaviorInputs(each).evidenceIds.some(isLost))) continue;
@@ -30,8 +30,9 @@ export function deleteLostInferences(
 }
 
 /** The opinions that views have become, also those that the user has objected to since. */
-function inferredFrom(store: SqliteStoreImpl, viewIds: ReadonlySet<string>): string[] {
-  return [...store.settings.withPrefix(SIGNAL_PROMOTION_PREFIX)]
-    .filter(([key]) => viewIds.has(key.slice(SIGNAL_PROMOTION_PREFIX.length)))
-    .map(([, promotion]) => (promotion as { nodeId: string }).nodeId);
+function inferredFrom(store: SqliteStoreImpl, viewIds: readonly string[]): string[] {
+  return viewIds.flatMap((viewId) => {
+    const promotion = store.settings.get(SIGNAL_PROMOTION_PREFIX + viewId);
+    return (promotion as { nodeId: string } | null)?.nodeId ?? [];
+  });
 }

@@ -14,6 +14,7 @@ export class SqliteSettingsStore {
   readonly #delete: SqlStatement;
   readonly #all: SqlStatement<SettingRow>;
   readonly #range: SqlStatement<SettingRow>;
+  readonly #keys: SqlStatement<{ key: string }>;
 
   constructor(db: SqlDatabase) {
     this.#get = db.prepare("SELECT key, value FROM settings WHERE key = ?");
@@ -24,6 +25,7 @@ export class SqliteSettingsStore {
     this.#all = db.prepare("SELECT key, value FROM settings");
     this.#range = db.prepare(`
       SELECT key, value FROM settings WHERE ${HAS_PREFIX} AND instr(value, @containing) ORDER BY key`);
+    this.#keys = db.prepare(`SELECT key FROM settings WHERE ${HAS_PREFIX}`);
   }
 
   /** Null when the key is missing. */
@@ -55,6 +57,11 @@ export class SqliteSettingsStore {
   /** Every setting whose key begins with the prefix, in the order of the keys; or only those whose JSON holds a text. */
   withPrefix(prefix: string, containing = ""): Map<string, unknown> {
     return new Map(this.#range.all({ prefix, containing }).map(parsed));
+  }
+
+  /** What stands behind the prefix in the keys of the same settings, without reading those. */
+  idsUnder(prefix: string): string[] {
+    return this.#keys.all({ prefix }).map(({ key }) => key.slice(prefix.length));
   }
 }
 

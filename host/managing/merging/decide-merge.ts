@@ -173,7 +173,7 @@ function moveEdges(
 
 /** What the user settled for the speakers of whole records holds for the kept node. */
 function repointAttributions(store: SqliteStoreImpl, droppedId: string, keptId: string): void {
-  for (const [key, value] of store.settings.withPrefix("source-attribution:")) {
+  for (const [key, value] of store.settings.withPrefix("source-attribution:", droppedId)) {
     const attribution = value as SourceAttribution;
     if (attribution.assertedEntityId !== droppedId) continue;
     store.settings.set(key, { ...attribution, assertedEntityId: keptId });

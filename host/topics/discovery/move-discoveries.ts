@@ -23,7 +23,7 @@ export function moveDiscoveries(
   const { droppedId, keptId } = merged;
   const moved = (nodeId: string) => (nodeId === droppedId ? keptId : nodeId);
 
-  for (const [key, marker] of entriesUnder<{ pairKey: string }>(store, REJECTED)) {
+  for (const [key, marker] of entriesUnder<{ pairKey: string }>(store, REJECTED, droppedId)) {
     const nodeIds = marker.pairKey.split("|") as [string, string];
     if (!nodeIds.includes(droppedId)) continue;
     store.settings.delete(key);
@@ -35,7 +35,7 @@ export function moveDiscoveries(
     store.settings.set(REJECTED + digestOf({ fromNodeId, toNodeId }), { ...marker, pairKey });
   }
 
-  for (const [key, record] of entriesUnder<DiscoveryItem>(store, PREFIX)) {
+  for (const [key, record] of entriesUnder<DiscoveryItem>(store, PREFIX, droppedId)) {
     if (record.fromNodeId !== droppedId && record.toNodeId !== droppedId) continue;
     store.settings.delete(key);
     const ends = { fromNodeId: moved(record.fromNodeId), toNodeId: moved(record.toNodeId) };

@@ -42,9 +42,13 @@ export function storedDiscovery(store: SqliteStoreImpl, digest: string): Discove
   return isObject(record) ? (record as DiscoveryItem) : null;
 }
 
-/** The settings under a prefix that hold an object, by their keys. */
-export function entriesUnder<Entry>(store: SqliteStoreImpl, prefix: string): [string, Entry][] {
-  const entries = [...store.settings.withPrefix(prefix)];
+/** The settings under a prefix that hold an object, by their keys; or only those in which an id stands. */
+export function entriesUnder<Entry>(
+  store: SqliteStoreImpl,
+  prefix: string,
+  namedId = "",
+): [string, Entry][] {
+  const entries = [...store.settings.withPrefix(prefix, namedId)];
   return entries.filter(([, value]) => isObject(value)) as [string, Entry][];
 }
 

@@ -46,10 +46,10 @@ export function storeTopicState(store: SqliteStoreImpl, topicId: string, state: 
   store.settings.set(TOPIC_STATE_PREFIX + topicId, state);
 }
 
-/** The state of every topic that there ever was, by its id. */
-export function topicStates(store: SqliteStoreImpl): Map<string, TopicState> {
+/** The state of every topic that there ever was, by its id; or only of those in whose state an id stands. */
+export function topicStates(store: SqliteStoreImpl, namedId = ""): Map<string, TopicState> {
   const states = new Map<string, TopicState>();
-  for (const [key, state] of store.settings.withPrefix(TOPIC_STATE_PREFIX)) {
+  for (const [key, state] of store.settings.withPrefix(TOPIC_STATE_PREFIX, namedId)) {
     if (isObject(state)) states.set(key.slice(TOPIC_STATE_PREFIX.length), state as TopicState);
   }
   return states;

@@ -1,3 +1,4 @@
+import { TOPIC_STATE_PREFIX } from "#access";
 import type { MergedNode } from "#managing";
 import type { ChangeAccumulator } from "#memory";
 import type { SqliteStoreImpl } from "#store";
@@ -33,10 +34,11 @@ function moveMembership(
 ): void {
   const claim = (state: TopicState) =>
     2 * Number(state.manual === true) + Number(holds(state, keptId));
-  const holders = [...topicStates(store)].filter(
-    ([, state]) => holds(state, droppedId) || holds(state, keptId),
-  );
-  if (!holders.some(([, state]) => holds(state, droppedId))) return;
+  const holdersOf = (nodeId: string) =>
+    [...topicStates(store, nodeId)].filter(([, state]) => holds(state, nodeId));
+  const left = holdersOf(droppedId);
+  if (left.length === 0) return;
+  const holders = [...new Map([...left, ...holdersOf(keptId)])];
   const [home] = holders
     .filter(([, { dissolved }]) => !dissolved)
     .toSorted(([, a], [, b]) => claim(b) - claim(a));
@@ -52,9 +54,9 @@ function moveMembership(
 
 /** What a topic was summed up from decides who may read it, and that its summary goes with a deleted memory. */
 function moveSummaries(store: SqliteStoreImpl, { droppedId, keptId, now }: MergedNode): void {
-  const topicIds = [...topicStates(store).keys()].filter((id) =>
-    hasBeenMember(store, droppedId, id),
-  );
+  const topicIds = store.settings
+    .idsUnder(TOPIC_STATE_PREFIX)
+    .filter((id) => hasBeenMember(store, droppedId, id));
   for (const contributions of store.contributions.listByMemories("node", topicIds).values()) {
     for (const { contribId, assertion } of contributions) {
       const audit = assertion.attributes?.graphGrowth as StructureAudit | undefined;

@@ -1,4 +1,4 @@
-import { memo } from "react";
+import { memo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { archiveNameOf, type SourceDetail } from "#api";
 import { download, ErrorState, extensionOf } from "#window/ui";
@@ -134,10 +134,23 @@ function AudioViewer({
   source: SourceDetail | null;
 }) {
   const { t } = useTranslation("files");
+  const [failedUrl, setFailedUrl] = useState<string>();
   return (
     <div className="flex h-full flex-col">
       <div className="px-5 pt-4 pb-2">
-        <audio controls preload="metadata" src={url} title={name} className="w-full" />
+        <audio
+          controls
+          preload="metadata"
+          src={url}
+          title={name}
+          className="w-full"
+          onError={() => setFailedUrl(url)}
+        />
+        {failedUrl === url && (
+          <p role="alert" className="pt-2 text-[12px] text-error">
+            {t("files.audioFailed")}
+          </p>
+        )}
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto">
         {source?.docFormat === "conversation_md" ? (

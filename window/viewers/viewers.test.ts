@@ -90,6 +90,13 @@ test.each([
   expect(slices.map(({ text }) => text.startsWith(opening))).toEqual([true, true, true]);
 });
 
+test.each([
+  ["---\ntags: [tea]\n---\n\n# Tea\n", ["```yaml\ntags: [tea]\n```", "\n# Tea\n"]],
+  ["---\n\nA rule.\n\n---\n", ["---\n\nA rule.\n\n---\n"]],
+])("the properties at the top of a note are drawn as they stand: %j", (text, slices) => {
+  expect(markdownSlices(text).map((slice) => slice.text)).toEqual(slices);
+});
+
 const PICTURE = "DATA:IMAGE/PNG;BASE64,AA==";
 
 test.each([

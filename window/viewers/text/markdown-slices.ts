@@ -15,18 +15,24 @@ const LONGEST_SLICE = 12_000;
 const FENCE = /^ {0,3}(`{3,}|~{3,})/;
 const TABLE_RULE = /^(?=.*\|)(?=.*-)[\s|:-]+$/;
 
+/** Many notes begin with properties between two rules, which would be drawn as a rule and a heading. */
+const PROPERTIES = /^---[ \t]*\r?\n((?:(?!---)[^\n]+\n)+)---[ \t]*(?:\r?\n|$)/;
+
 /**
  * The slices of a text, until they cover `limit` characters. A code block or a table that has to be cut
  * begins again in the next slice, with its fence or its header.
  */
 export function markdownSlices(text: string, limit = Infinity): Slice[] {
-  const slices: Slice[] = [];
-  let [start, head] = [0, ""];
+  const [all = "", properties] = PROPERTIES.exec(text.slice(0, LONGEST_SLICE)) ?? [];
+  const slices: Slice[] = properties
+    ? [{ text: `\`\`\`yaml\n${properties}\`\`\``, end: all.length }]
+    : [];
+  let [start, head] = [all.length, ""];
   /** The lines that began the code block or the table in which the reading stands. */
   let opening = "";
   let fence: string | undefined;
   let previous = "";
-  for (let at = 0; at < text.length && start < limit;) {
+  for (let at = start; at < text.length && start < limit;) {
     const line = lineAt(text, at);
     at += line.length;
     const isBlank = line.trim() === "";

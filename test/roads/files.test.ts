@@ -106,8 +106,8 @@ test("a citation marks its very words, in a text that is shown as it came", asyn
   await shown().getByRole("listitem").getByText("Filler").first().waitFor();
 });
 
-const picture = (shade: number) =>
-  sharp({ create: { width: 40, height: 30, channels: 3, background: { r: shade, g: 90, b: 90 } } })
+const picture = (shade: number, width = 40) =>
+  sharp({ create: { width, height: 30, channels: 3, background: { r: shade, g: 90, b: 90 } } })
     .png()
     .toBuffer();
 
@@ -147,6 +147,18 @@ test("each kind of file opens in its viewer, and tabs survive a reload", async (
   await shown()
     .getByText(/^— “Kiln: 1”/)
     .waitFor();
+});
+
+const drawnWidth = () =>
+  page.evaluate(`document.querySelector("[role=tabpanel] img")?.naturalWidth`);
+
+test("a picture that was painted over is shown as it is now", async () => {
+  await showWorkingFile("chart.png", await picture(0));
+  await expect.poll(drawnWidth).toBe(40);
+  await showWorkingFile("chart.txt", "the chart");
+  await shown().getByText("the chart").waitFor();
+  await showWorkingFile("chart.png", await picture(0, 50));
+  await expect.poll(drawnWidth).toBe(50);
 });
 
 test("a recording jumps to minute 45", async () => {
@@ -201,6 +213,7 @@ test("an agent's edits appear as they happen, also when the file is gone since",
   const args = { path: "query.sql", oldText: "-- comment\nselect 1;", newText: "select 2;" };
   vendor.answer({ call: "read", args: { path: "query.sql" } }, { call: "edit", args }, "Changed.");
   await user.harness.rpc("run/start", { sessionId: chat, prompt: "Change it" });
+  await shown().getByText("select 2;").waitFor();
   await pane().getByRole("tab", { name: "Changes" }).click();
   const removed = shown().locator("[data-kind=del]");
   expect(await removed.allTextContents()).toEqual(["−-- comment", "−select 1;"]);

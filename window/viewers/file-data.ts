@@ -1,4 +1,4 @@
-import { useQuery } from "@tanstack/react-query";
+import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import type { ErrorBody, SourcePreview } from "#api";
 import { FILES_ROUTE } from "#harness";
 import { decodeText } from "#text";
@@ -73,6 +73,8 @@ export function useFileText(url: string) {
       readText(await fetchOk(url, signal, i18n.t("files:files.readOriginal"))),
     staleTime: url.includes(`/harness${FILES_ROUTE}/`) ? 0 : FRESH_MS,
     gcTime: FRESH_MS,
+    // A file that an agent has changed is shown as it was until it is read.
+    placeholderData: keepPreviousData,
   });
 }
 
@@ -89,11 +91,12 @@ async function previewOf(
 /** What the server makes of a file that the window can't draw by itself. */
 export function useFilePreview(target: FileTarget, enabled = true) {
   return useQuery({
-    queryKey: queryKeys.filePreview(formatFileRef(target.ref)),
+    queryKey: [...queryKeys.filePreview(formatFileRef(target.ref)), target.url],
     queryFn: ({ signal }) => previewOf(target, signal),
     staleTime: target.ref.kind === "output" ? 0 : FRESH_MS,
     // Comparing a hundred thousand rows with the last answer would hold the window.
     structuralSharing: false,
+    placeholderData: keepPreviousData,
     enabled,
   });
 }

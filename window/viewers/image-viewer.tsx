@@ -17,6 +17,8 @@ export function ImageViewer({ url, name, onLoad, onDownload }: ImageViewerProps)
   const { t } = useTranslation("files");
   const [isFitted, setIsFitted] = useState(true);
   const [failedUrl, setFailedUrl] = useState<string>();
+  // The browser would show a picture again as it was before, whatever the file holds now.
+  const [opened] = useState(Date.now);
   if (failedUrl === url)
     return (
       <Placeholder
@@ -30,7 +32,7 @@ export function ImageViewer({ url, name, onLoad, onDownload }: ImageViewerProps)
     <div className="flex h-full overflow-auto p-4">
       <img
         key={url}
-        src={url}
+        src={`${url}&opened=${opened}`}
         alt={name}
         title={t(isFitted ? "files.zoomActual" : "files.zoomFit")}
         draggable={false}

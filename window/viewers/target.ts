@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import type { SourceDetail } from "#api";
 import type { Attachment, TranscriptItem } from "#harness";
-import type { WorkingFolder } from "#window/chats";
+import { uniqueOutputs, type WorkingFolder } from "#window/chats";
 import {
   isNotFound,
   absolutePath,
@@ -74,6 +74,12 @@ function chatTarget(ref: FileRef, url: string, name: string, mime: string | null
   return ready({ ref, name, label: name, mime, family, url, source: null, viewer });
 }
 
+/** Changes with every call that writes, edits or reports a file of the chat; a deleted or untouched file has none. */
+function lastCallOn(path: string, chat: ChatFiles): string {
+  const output = uniqueOutputs(chat.items, chat).find((one) => one.path === path);
+  return output ? `${output.itemId}:${output.status}` : "";
+}
+
 const PENDING: ResolvedTarget = { status: "pending" };
 const ready = (target: FileTarget): ResolvedTarget => ({ status: "ready", target });
 const failed = (message: string): ResolvedTarget => ({ status: "error", message });
@@ -88,6 +94,8 @@ export function useFileTarget(ref: FileRef, chat: ChatFiles | null): ResolvedTar
     ({ id }) => id === attachmentId,
   );
   const { name, mime = null, kind } = attachment ?? {};
+  const path = ref.kind === "output" && ref.path;
+  const version = useMemo(() => (chat && path ? lastCallOn(path, chat) : ""), [chat, path]);
 
   return useMemo(() => {
     if (ref.kind === "source") {
@@ -111,9 +119,10 @@ export function useFileTarget(ref: FileRef, chat: ChatFiles | null): ResolvedTar
     if (inside === null) return failed(t("files.outsideWorkspace"));
     return chatTarget(
       ref,
-      harness.workspaceFileUrl(ref.sessionId, inside),
+      // A new address makes every viewer read the file again.
+      `${harness.workspaceFileUrl(ref.sessionId, inside)}&version=${version}`,
       basenameOf(absolute),
       null,
     );
-  }, [ref, source, error, cwd, name, mime, kind, t]);
+  }, [ref, source, error, cwd, name, mime, kind, version, t]);
 }

@@ -40,7 +40,7 @@ export function FloatingCard(props: FloatingCardProps) {
       className={classes(
         "absolute top-24 right-9 z-10 flex w-77 max-w-[calc(100%-48px)] flex-col overflow-hidden rounded-[14px] border border-stone-strong bg-raised text-[12px] shadow-raised motion-safe:animate-appear",
         aboveControls ? GRAPH_CARD_MAX_H : MEMORY_CARD_MAX_H,
-        isWaiting && "[animation-delay:200ms]",
+        isWaiting && "motion-safe:[animation-delay:200ms]",
         className,
       )}
       {...section}

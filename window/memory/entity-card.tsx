@@ -38,7 +38,11 @@ export function EntityProfileCard({
   const { data: profile, isPending, isError, refetch } = useEntityProfile(entityId);
   const { name = knownName, kind = "", description } = profile?.entity ?? {};
   const title = <h2 className="text-[16px] leading-6 font-semibold wrap-anywhere">{name}</h2>;
-  const failure = isError && <CardLink onClick={() => void refetch()}>{t("error")}</CardLink>;
+  const status = isError ? (
+    <CardLink onClick={() => void refetch()}>{t("error")}</CardLink>
+  ) : (
+    isPending && <Skeleton className="h-3 w-3/4" />
+  );
   const prose = "leading-5 whitespace-pre-wrap text-paper wrap-anywhere";
 
   if (!relationOverview)
@@ -51,8 +55,7 @@ export function EntityProfileCard({
           </p>
           {title}
         </header>
-        {failure}
-        {isPending && <Skeleton className="h-3 w-3/4" />}
+        {status}
         {description && <p className={prose}>{description}</p>}
         {profile && <EntityArchive profile={profile} links={links} withRelations />}
       </FloatingCard>
@@ -80,8 +83,7 @@ export function EntityProfileCard({
           {title}
         </header>
         {summary}
-        {failure}
-        {isPending && <Skeleton className="h-3 w-3/4" />}
+        {status}
         {description && (
           <p className={classes("border-t border-stone pt-3.5", prose)}>{description}</p>
         )}

@@ -104,6 +104,9 @@ test("in a small window a card covers neither a node's neighbours nor an edge", 
   const { x } = shownAt(right!);
   camera.uncover([left!, right!]);
   expect(shownAt(right!).x).toBeCloseTo(x);
+  // Where there is room, names fit beside an edge's card too, which is wider than a node's.
+  camera.uncover([right!]);
+  expect(shownAt(right!).x + 65).toBeCloseTo(804 - 386);
 });
 
 test("a canvas without an area leaves the zoom alone until it has one again", () => {

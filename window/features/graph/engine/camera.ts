@@ -17,8 +17,9 @@ const NODE_FILL = 0.5;
 const ZOOM_EASE = 0.18;
 /** Radians for each pixel of a drag. */
 const TURN_RATE = 0.005;
-/** The pixels that a node's card takes at the canvas's right, and those that a focused node keeps from the card. */
+/** The pixels that a node's and an edge's card take at the canvas's right, and those that a focused node keeps from its card. */
 const CARD_ROOM = 344;
+const EDGE_CARD_ROOM = 386;
 const CARD_DISTANCE = 200;
 /** Half the width of a neighbour's name, in pixels. */
 const NAME_ROOM = 65;
@@ -175,21 +176,18 @@ export class Camera {
 
   /** Puts a point of the galaxy at the focus spot, where a running ease keeps it. */
   panTo(point: Vector, neighbors: Vector[] = []): void {
-    const project = this.projector();
-    const placeOf = (place: Vector) => project(place, { x: 0, y: 0, z: 0, k: 1 });
-    const { x, y } = placeOf(point);
+    const { x, y } = this.#placeOf(point);
     const growth = this.#intended / this.zoom;
-    const offsets = neighbors.map((neighbor) => (placeOf(neighbor).x - x) * growth);
+    const offsets = neighbors.map((neighbor) => (this.#placeOf(neighbor).x - x) * growth);
     const spot = focusSpot(this.#view(), offsets);
     if (this.#ease) this.#ease.anchor = spot;
     this.panBy(spot.x - x, spot.y - y);
   }
 
-  /** Moves points out from under a card, as far as there is room. */
-  uncover(points: Vector[]): void {
-    const project = this.projector();
-    const places = points.map((point) => project(point, { x: 0, y: 0, z: 0, k: 1 }).x);
-    const hidden = Math.max(...places) - (this.#view().width - CARD_ROOM - NAME_ROOM);
+  /** Moves an edge out from under its card, as far as there is room. */
+  uncover(ends: Vector[]): void {
+    const places = ends.map((end) => this.#placeOf(end).x);
+    const hidden = Math.max(...places) - (this.#view().width - EDGE_CARD_ROOM - NAME_ROOM);
     const room = Math.min(...places) - NAME_ROOM;
     this.panBy(-Math.max(0, Math.min(hidden, room)), 0);
   }
@@ -208,6 +206,10 @@ export class Camera {
   get #origin(): Point {
     const { width, height } = this.#view();
     return { x: width / 2, y: height * ANCHOR_Y };
+  }
+
+  #placeOf(point: Vector): Point {
+    return this.projector()(point, { x: 0, y: 0, z: 0, k: 1 });
   }
 
   get #intended(): number {

@@ -4,8 +4,9 @@ import { mapProse } from "./prose.ts";
 const BETWEEN_SIGNS =
   /\$\$[^$]+\$\$|\\\[(?:(?!\\\[)[^])+?\\\]|\\\((?:(?!\\\()[^\n])+?\\\)|\$(?=\S)[^$\n|]+(?<=\S)\$(?!\d)/g;
 
-/** The same signs stand around other things too. */
-const isFormula = (text: string) => /\\[a-z{]|[\^=]|_\{/i.test(text) && !text.includes("[[ev:");
+/** The same signs stand around other things too. What holds a citation or an address is none. */
+const isFormula = (text: string) =>
+  /\\[a-z{]|[\^=]|_\{/i.test(text) && !/\[\[ev:|\uE200|:\/\//.test(text);
 
 const literal = (text: string) =>
   text.replace(/[!-/:-@[-`{-~]/g, String.raw`\$&`).replace(/ *\n/g, "\\\n");

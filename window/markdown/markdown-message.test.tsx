@@ -62,6 +62,8 @@ test("formulas stand as they are written, and <br> ends a line", () => {
   expect(html(formulas).textContent).toBe(formulas);
   const other = html(String.raw`\[1\] costs $5 *and* 6=$7, ${"`$$`"}`);
   expect(other.textContent).toBe("[1] costs $5 and 6=$7, $$");
+  const prices = html("US$5 in [a shop](https://a.example/?b=1), or 5$ here");
+  expect(prices.textContent).toBe("US$5 in a shop, or 5$ here");
   expect(html("| a<br>b |\n|---|").querySelector("th br")).not.toBeNull();
 });
 

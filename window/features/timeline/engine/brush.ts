@@ -1,3 +1,4 @@
+import { shorten } from "#text";
 import { measure, type CanvasPalette, type Point } from "#window/canvas";
 import type { Disc } from "./geometry.ts";
 
@@ -29,6 +30,12 @@ export class Brush {
   sans = (size: number) => `500 ${size.toFixed(1)}px ${this.#palette.font}`;
   mono = (weight: number, size: number) => `${weight} ${size}px ${this.#palette.mono}`;
   width = (text: string, font: string) => measure(this.#context, font, text);
+
+  /** Shortens a text that is longer than `length` times the height of its type. */
+  cut(text: string, length: number): string {
+    const share = (10 * length) / this.width(text, this.sans(10));
+    return share < 1 ? shorten(text, Math.floor(share * text.length) - 1, "…") : text;
+  }
 
   line(from: Point, to: Point, stroke: Stroke): void {
     this.#context.beginPath();

@@ -1,7 +1,7 @@
 import type { BoundTimelineItem } from "#api";
 import type { Frame, PlacedPoint } from "./frame.ts";
 import { orbitPlace, type Disc, type OrbitPlace } from "./geometry.ts";
-import { KID_TEXT_OFFSET, placeKid, placeRingLabel, takeRoom } from "./label-places.ts";
+import { hide, KID_TEXT_OFFSET, placeKid, placeRingLabel, takeRoom } from "./label-places.ts";
 
 /** The speed of every orbit, in radians a second. */
 const TURN = 0.068;
@@ -11,6 +11,10 @@ const FAR_DEPTH = 0.25;
 const UNSELECTED_WEIGHT = 0.85;
 /** The opacity of a title at the far and at the near end of its orbit. */
 const TITLE_ALPHA = { far: 0.72, near: 0.95 };
+/** How many memories of an orbit are titled at a time: the nearest. As the orbit turns, all come round. */
+const TITLES_SHOWN = 6;
+/** The longest title, measured by the height of its type: some 30 Latin or 16 Chinese characters. */
+const TITLE_LENGTH = 16;
 /** However far away, a text has this size in pixels, and a node's name this opacity. */
 const LEAST_TEXT = { size: 10, alpha: 0.62 };
 
@@ -20,6 +24,7 @@ interface Orbiter extends OrbitPlace {
   /** Names the memory's labels from frame to frame. */
   id: string;
   alpha: number;
+  isTitled: boolean;
 }
 
 /** The memories that circle a point, from far to near. Their labels keep clear of `avoid`. */
@@ -27,14 +32,20 @@ export function drawOrbit(frame: Frame, point: PlacedPoint, avoid: Disc | undefi
   const { brush, palette, time, hits } = frame;
   const { items, isSelected, key } = point;
   const weight = isSelected ? 1 : UNSELECTED_WEIGHT;
-  const orbiters = items.map((item, index): Orbiter => {
+  const places = items.map((item, index) => {
     const phase = TURN * time + 1.9 * point.index + (2 * Math.PI * index) / items.length;
-    const place = orbitPlace(point, isSelected ? 138 : 84, phase);
-    const alpha = (0.26 + 0.66 * place.depth) * weight;
-    return { ...place, item, index, id: `${key}|${item.eventId}`, alpha };
+    return { ...orbitPlace(point, isSelected ? 138 : 84, phase), item, index };
   });
+  const orbiters = places
+    .toSorted((a, b) => a.depth - b.depth)
+    .map((place, rank): Orbiter => ({
+      ...place,
+      id: `${key}|${place.item.eventId}`,
+      alpha: (0.26 + 0.66 * place.depth) * weight,
+      isTitled: rank >= items.length - TITLES_SHOWN,
+    }));
 
-  for (const orbiter of orbiters.toSorted((a, b) => a.depth - b.depth)) {
+  for (const orbiter of orbiters) {
     const { x, y, k, depth, item, alpha } = orbiter;
     if (depth > FAR_DEPTH)
       hits.push({
@@ -48,11 +59,13 @@ export function drawOrbit(frame: Frame, point: PlacedPoint, avoid: Disc | undefi
       });
     const color = palette.mute;
     brush.line(point, orbiter, { color, width: 0.7, alpha: (0.06 + 0.14 * depth) * weight });
-    if (isSelected) drawBranches(frame, orbiter, avoid);
     const breath = 1 + 0.08 * Math.sin(1.2 * time + orbiter.index);
     brush.disc({ x, y, r: (isSelected ? 3.3 : 2.8) * breath * k }, { color, alpha });
-    drawTitle(frame, orbiter, isSelected, weight, avoid);
   }
+  // The nearest titles choose their room first, and the branches take what is left.
+  const nearestFirst = orbiters.toReversed();
+  for (const orbiter of nearestFirst) drawTitle(frame, orbiter, isSelected, weight, avoid);
+  if (isSelected) for (const orbiter of nearestFirst) drawBranches(frame, orbiter, avoid);
 }
 
 function drawTitle(
@@ -62,14 +75,15 @@ function drawTitle(
   weight: number,
   avoid: Disc | undefined,
 ): void {
-  const { title } = orbiter.item;
+  const title = brush.cut(orbiter.item.title, TITLE_LENGTH);
   const size = Math.max(LEAST_TEXT.size, (isSelected ? 12.5 : 9.6) * orbiter.k);
   const font = brush.sans(size);
   const alpha = (TITLE_ALPHA.far + (TITLE_ALPHA.near - TITLE_ALPHA.far) * orbiter.depth) * weight;
   const color = isSelected ? palette.text : palette.mute;
   const text = { width: brush.width(title, font), size };
-  const placing = placeRingLabel(orbiter, text, canvasWidth, avoid);
-  for (const [spot, fade] of fades.of(orbiter.id, takeRoom(placing, text, labels, !isSelected)))
+  const place = placeRingLabel(orbiter, text, canvasWidth, avoid);
+  const placing = orbiter.isTitled ? takeRoom(place, text, labels) : hide(place);
+  for (const [spot, fade] of fades.of(orbiter.id, placing))
     brush.text(title, spot, { font, color, align: spot.align, alpha: alpha * fade });
 }
 
@@ -87,7 +101,8 @@ function drawBranches(
   for (const [index, { name }] of orbiter.item.relatedAssets.entries()) {
     const wanted = { x: orbiter.x + (34 + 10 * index) * k, y: orbiter.y + (16 + 14 * index) * k };
     const text = { width: brush.width(name, font), size };
-    const placing = takeRoom(placeKid(wanted, text, avoid), text, labels);
+    const place = placeKid(wanted, text, avoid);
+    const placing = orbiter.isTitled ? takeRoom(place, text, labels) : hide(place);
     for (const [spot, fade] of fades.of(`${orbiter.id}|${index}`, placing)) {
       const dot = { x: wanted.x, y: spot.y - KID_TEXT_OFFSET.y, r: 1.5 * k };
       brush.line(orbiter, dot, { color, width: 0.6, alpha: (0.1 + 0.2 * depth) * fade });

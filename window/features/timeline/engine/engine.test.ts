@@ -63,19 +63,9 @@ test("a label fades from spot to spot, and starts from nothing after it was away
   expect(frame(0.06, false)).toEqual(["l 0.25"]);
 });
 
-test("where two titles meet, only one of an unselected orbit gives way", () => {
+test("where labels meet, the first to come is shown", () => {
   const taken: Box[] = [];
-  const pickAt = (y: number, givesWay: boolean) =>
-    takeRoom(
-      placeRingLabel({ x: 300, y, isRight: true }, text, 600, undefined),
-      text,
-      taken,
-      givesWay,
-    ).pick;
-  expect([pickAt(0, false), pickAt(5, false), pickAt(10, true), pickAt(20, true)]).toEqual([
-    "r",
-    "r",
-    "",
-    "r",
-  ]);
+  const pickAt = (y: number) =>
+    takeRoom(placeRingLabel({ x: 300, y, isRight: true }, text, 600, undefined), text, taken).pick;
+  expect([0, 5, 10, 20].map(pickAt)).toEqual(["r", "", "", "r"]);
 });

@@ -1,4 +1,4 @@
-// A label steps aside, clear of the selected point. Those of the selected orbit never vanish for lack of room.
+// A label steps aside, clear of the selected point. Of two that meet, only the first to take its room is shown.
 import { clamp, overlap, type Box, type Point } from "#window/canvas";
 import { EDGE_MARGIN, type Disc } from "./geometry.ts";
 
@@ -34,18 +34,16 @@ function covers(spot: LabelSpot, text: TextSize, disc: Disc): boolean {
   return Math.hypot(nearestX - disc.x, nearestY - disc.y) < disc.r;
 }
 
-/** Notes the room that a label takes. One that `givesWay` is shown nowhere while another stands in its place. */
-export function takeRoom(
-  placing: Placing,
-  text: TextSize,
-  taken: Box[],
-  givesWay = false,
-): Placing {
+/** A label that is shown nowhere: it fades away where it stood. */
+export const hide = (placing: Placing): Placing => ({ ...placing, pick: "" });
+
+/** Notes the room that a label takes. It is shown nowhere while another stands in its place. */
+export function takeRoom(placing: Placing, text: TextSize, taken: Box[]): Placing {
   const box = boxOf(
     placing.spots.find(({ id }) => id === placing.pick)!,
     text,
   );
-  if (givesWay && taken.some((other) => overlap(box, other))) return { ...placing, pick: "" };
+  if (taken.some((other) => overlap(box, other))) return hide(placing);
   taken.push(box);
   return placing;
 }

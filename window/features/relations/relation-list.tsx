@@ -28,11 +28,14 @@ function Row({ entity, bar, onSelect }: RowProps) {
     >
       <span className="flex items-center gap-2 text-[10.5px] whitespace-nowrap text-hint">
         <EntityDot kind={kind} />
-        <span title={name} className="truncate text-[12px] text-ink">
-          {name}
+        {/* Beside a long name the kind, which the dot's colour tells too, wraps out of sight. */}
+        <span className="flex h-4.5 min-w-0 flex-1 flex-wrap content-start gap-x-2 overflow-hidden leading-4.5">
+          <span title={name} className="max-w-full truncate text-[12px] text-ink">
+            {name}
+          </span>
+          <span>{t(`graph.growth.entityKinds.${kind}`)}</span>
         </span>
-        <span>{t(`graph.growth.entityKinds.${kind}`)}</span>
-        <span className="ml-auto">{t("relations.mentions", { count })}</span>
+        <span>{t("relations.mentions", { count })}</span>
       </span>
       {bar !== undefined && (
         <span

@@ -28,13 +28,14 @@ test("the arrow keys lead from every spot to every other", () => {
 });
 
 test("a stage is used by keyboard: it says where the cursor is, and Enter picks that", () => {
-  const spots = [
+  const people = [
     { id: "a", name: "Ann", x: 10, y: 10, r: 5 },
     { id: "b", name: "Bob", x: 90, y: 20, r: 5 },
     { id: "c", name: "Cy", x: 80, y: 90, r: 5 },
   ];
-  const onPick = vi.fn<(id: string) => void>();
-  render(<StageCursor label="People" selectedId="a" spots={() => spots} onPick={onPick} />);
+  const onPick = vi.fn<(id?: string) => void>();
+  const spots = () => people;
+  const { rerender } = render(<StageCursor label="People" selectedId="a" {...{ spots, onPick }} />);
   const stage = screen.getByRole("listbox", { name: "People" });
   const spoken = () => document.getElementById(stage.getAttribute("aria-activedescendant")!);
   fireEvent.focus(stage);
@@ -45,7 +46,12 @@ test("a stage is used by keyboard: it says where the cursor is, and Enter picks 
   fireEvent.keyDown(stage, { key: "ArrowDown" });
   expect(spoken()?.textContent).toBe("Cy");
   fireEvent.keyDown(stage, { key: "Enter" });
-  expect(onPick).toHaveBeenCalledExactlyOnceWith("c");
+  fireEvent.keyDown(stage, { key: "Escape" });
+  expect(onPick.mock.calls).toEqual([["c"], [undefined]]);
+
   fireEvent.blur(stage);
   expect(screen.queryByRole("option")).toBeNull();
+  rerender(<StageCursor label="People" selectedId={undefined} {...{ spots, onPick }} />);
+  fireEvent.focus(stage);
+  expect(spoken()?.textContent).toBe("Cy");
 });

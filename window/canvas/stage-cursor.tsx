@@ -8,6 +8,7 @@ import {
   type KeyboardEvent,
 } from "react";
 import { classes } from "#window/ui";
+import { stageKeys } from "./card-keys.ts";
 import type { Point } from "./pointer.ts";
 
 /** Something on a stage that can be picked, in pixels from the stage's upper left corner. */
@@ -48,19 +49,22 @@ interface StageCursorProps {
   selectedId: string | undefined;
   /** All that can be picked now. It is read at every frame while the cursor shows: a stage may move. */
   spots: () => Spot[];
-  onPick: (id: string) => void;
+  /** Without an id nothing is to be selected any more. */
+  onPick: (id?: string) => void;
 }
 
 /**
  * Opens a drawn stage to the keyboard. It lies over the drawing and is one stop for Tab; the arrow
- * keys move a ring with a name from spot to spot, and Enter picks.
+ * keys move a ring with a name from spot to spot, Enter picks, and Escape ends the selection.
  */
 export function StageCursor({ label, selectedId, spots, onPick }: StageCursorProps) {
+  /** Where the ring stands, or stood when the focus went on. */
   const [current, setCurrent] = useState<Spot>();
+  const [hasFocus, setHasFocus] = useState(false);
   const mark = useRef<HTMLDivElement>(null);
   const ownId = useId();
   // Another id for each spot, since only then its name is read out.
-  const markId = current && `${ownId}${current.id}`;
+  const markId = hasFocus && current ? `${ownId}${current.id}` : undefined;
 
   const place = useEffectEvent(() => {
     const spot = spots().find(({ id }) => id === current?.id);
@@ -73,7 +77,7 @@ export function StageCursor({ label, selectedId, spots, onPick }: StageCursorPro
     // At the stage's left edge the name begins at the spot, and at its right edge it ends there.
     style.setProperty("--along", String(spot.x / (offsetParent?.clientWidth || 1)));
   });
-  const isShown = current !== undefined;
+  const isShown = hasFocus && current !== undefined;
   useEffect(() => {
     if (!isShown) return undefined;
     let request = 0;
@@ -88,7 +92,9 @@ export function StageCursor({ label, selectedId, spots, onPick }: StageCursorPro
   function enter({ currentTarget }: FocusEvent<HTMLElement>): void {
     const all = spots();
     const middle = { x: currentTarget.clientWidth / 2, y: currentTarget.clientHeight / 2 };
-    setCurrent(all.find(({ id }) => id === selectedId) ?? nearest(all, middle));
+    const find = (id?: string) => all.find((spot) => spot.id === id);
+    setCurrent(find(selectedId) ?? find(current?.id) ?? nearest(all, middle));
+    setHasFocus(true);
   }
 
   function move(from: Spot, arrow: Point): void {
@@ -100,25 +106,26 @@ export function StageCursor({ label, selectedId, spots, onPick }: StageCursorPro
   function press(event: KeyboardEvent): void {
     const arrow = ARROWS[event.key];
     if (!current || event.altKey || event.ctrlKey || event.metaKey) return;
-    if (!arrow && event.key !== "Enter" && event.key !== " ") return;
+    if (!arrow && !["Enter", " ", "Escape"].includes(event.key)) return;
     event.preventDefault();
     if (arrow) move(current, arrow);
-    else onPick(current.id);
+    else onPick(event.key === "Escape" ? undefined : current.id);
   }
 
   const isSelected = current !== undefined && current.id === selectedId;
   return (
     <div
+      {...stageKeys}
       role="listbox"
       aria-label={label}
       aria-activedescendant={markId}
       tabIndex={0}
       className="pointer-events-none absolute inset-0 outline-none"
       onFocus={enter}
-      onBlur={() => setCurrent(undefined)}
+      onBlur={() => setHasFocus(false)}
       onKeyDown={press}
     >
-      {current && (
+      {isShown && (
         <div
           ref={mark}
           id={markId}

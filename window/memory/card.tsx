@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { useState, type ComponentProps, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
+import { closeOnEscape, keepPlace } from "#window/canvas";
 import { Button, classes, DismissIconButton, type ButtonProps } from "#window/ui";
 
 /** A card's height limit on the timeline: it ends above the composer. */
@@ -36,9 +37,12 @@ export function FloatingCard(props: FloatingCardProps) {
   const { t } = useTranslation("common");
   return (
     <section
+      ref={keepPlace}
+      tabIndex={-1}
       aria-label={label}
+      onKeyDown={closeOnEscape(onClose)}
       className={classes(
-        "absolute top-24 right-9 z-10 flex w-77 max-w-[calc(100%-48px)] flex-col overflow-hidden rounded-[14px] border border-stone-strong bg-raised text-[12px] shadow-raised motion-safe:animate-appear",
+        "absolute top-24 right-9 z-10 flex w-77 max-w-[calc(100%-48px)] flex-col overflow-hidden outline-none rounded-[14px] border border-stone-strong bg-raised text-[12px] shadow-raised motion-safe:animate-appear",
         aboveControls ? GRAPH_CARD_MAX_H : MEMORY_CARD_MAX_H,
         isWaiting && "motion-safe:[animation-delay:200ms]",
         className,

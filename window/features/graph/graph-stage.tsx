@@ -65,9 +65,9 @@ export function GraphStage(props: GraphStageProps) {
 
   const picks = useMemo(
     () => ({
-      onSelect: (nodeId: string | null) => {
+      onSelect: (nodeId?: string) => {
         setEdgeId(undefined);
-        onSelectNode(nodeId ?? undefined);
+        onSelectNode(nodeId);
       },
       onSelectEdge: (id: string) => {
         setEdgeId(id);
@@ -124,6 +124,22 @@ export function GraphStage(props: GraphStageProps) {
             spots={engine.spots}
             onPick={picks.onSelect}
           />
+          {/* Tab leads from the stage into its card. */}
+          {reviewOpen ? (
+            <GraphReviewPanel
+              onClose={() => props.onReview(false)}
+              onOpenSource={props.onOpenSource}
+            />
+          ) : (
+            <SelectionCard
+              galaxy={galaxy}
+              shown={shown.nodes}
+              edgeId={edgeId}
+              links={props}
+              onOpenEdge={picks.onSelectEdge}
+              onClose={() => picks.onSelect()}
+            />
+          )}
           <GraphLegend ref={setLegend} />
           <GraphControls
             levels={levels !== undefined}
@@ -143,21 +159,6 @@ export function GraphStage(props: GraphStageProps) {
             </CardLink>
           )}
           {scene && !reviewOpen && !edgeId && <HoverTip hover={hover} scene={scene} />}
-          {reviewOpen ? (
-            <GraphReviewPanel
-              onClose={() => props.onReview(false)}
-              onOpenSource={props.onOpenSource}
-            />
-          ) : (
-            <SelectionCard
-              galaxy={galaxy}
-              shown={shown.nodes}
-              edgeId={edgeId}
-              links={props}
-              onOpenEdge={picks.onSelectEdge}
-              onClose={() => picks.onSelect(null)}
-            />
-          )}
         </>
       )}
     </div>

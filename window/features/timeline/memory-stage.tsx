@@ -134,11 +134,15 @@ export function MemoryStage(props: MemoryStageProps) {
     (queryState(query) ??
       (isEmpty && <EmptyBoxState variant="timeline" noRecords={noRecords} onUpload={onUpload} />));
 
+  // While another granularity loads, the keyboard keeps its place behind the cover.
+  const isShut = Boolean(state) && !query.isPending;
+
   return (
     <>
       <TimelineCanvas
         data={data}
         active={active && !state}
+        takesKeys={active && !isShut}
         hasCard={active && card !== null}
         onPick={pick}
         onShift={(steps) => {
@@ -151,9 +155,12 @@ export function MemoryStage(props: MemoryStageProps) {
           timeline.step(direction);
         }}
         onDrill={drill}
+        onClose={close}
       />
       {active && (
-        <div inert={Boolean(state)} onClickCapture={catchSecondClick}>
+        <div inert={isShut} onClickCapture={catchSecondClick}>
+          {/* Tab leads from the timeline into its card. */}
+          {card}
           <ZoomChips
             zoom={zoom}
             onChoose={(gran) => {
@@ -163,7 +170,6 @@ export function MemoryStage(props: MemoryStageProps) {
           />
           {floatingCount > 0 && !selectedEventId && <UndatedButton onClick={() => open({})} />}
           <MemoryLegend />
-          {card}
         </div>
       )}
       {state && <StageCover>{state}</StageCover>}

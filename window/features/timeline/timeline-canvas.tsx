@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, type KeyboardEvent } from "react";
 import { useTranslation } from "react-i18next";
-import { useCanvasPalette } from "#window/canvas";
+import { stageKeys, useCanvasPalette } from "#window/canvas";
 import { classes } from "#window/ui";
 import type { MemorySceneData } from "./engine/frame.ts";
 import { MemoryScene, type SceneRequests } from "./engine/memory-scene.ts";
@@ -8,17 +8,22 @@ import { MemoryScene, type SceneRequests } from "./engine/memory-scene.ts";
 interface TimelineCanvasProps extends SceneRequests {
   data: MemorySceneData;
   active: boolean;
+  takesKeys: boolean;
   hasCard: boolean;
   /** Selects the neighbouring period. */
   onStep: (direction: -1 | 1) => void;
+  /** Closes the card. */
+  onClose: () => void;
 }
 
 /** Holds one scene for as long as it is shown. By keyboard it is a slider whose value is the selected period. */
 export function TimelineCanvas({
   data,
   active,
+  takesKeys,
   hasCard,
   onStep,
+  onClose,
   ...requests
 }: TimelineCanvasProps) {
   const { t } = useTranslation("memory", { keyPrefix: "memory" });
@@ -43,7 +48,9 @@ export function TimelineCanvas({
       ArrowRight: () => onStep(1),
       PageUp: () => requests.onPick({ type: "direction", direction: -1 }),
       PageDown: () => requests.onPick({ type: "direction", direction: 1 }),
+      ArrowDown: () => requests.onDrill(key),
       Enter: () => requests.onPick({ type: "point", index: data.selIdx, key }),
+      Escape: onClose,
     }[event.key];
     if (!action || event.altKey) return;
     event.preventDefault();
@@ -55,6 +62,7 @@ export function TimelineCanvas({
   );
   return (
     <canvas
+      {...stageKeys}
       ref={canvas}
       role="slider"
       aria-label={periods.join(", ")}
@@ -63,7 +71,7 @@ export function TimelineCanvas({
       aria-valuenow={data.selIdx}
       aria-valuetext={periods[data.selIdx]}
       data-selected={key}
-      tabIndex={active ? 0 : undefined}
+      tabIndex={takesKeys ? 0 : undefined}
       className={classes(
         "focus-ring transition-[translate] duration-300 motion-reduce:transition-none absolute inset-0 size-full rounded-[14px] [--ring-offset:-6px]",
         // A second click may follow the one that opened the card.

@@ -47,8 +47,8 @@ export interface SceneOptions {
   /** An element beside the canvas that lies over it; names keep clear of that. */
   legend?: HTMLElement | null;
   onHover?: (hit: Hit | null) => void;
-  /** Null for a click on nothing. */
-  onSelect?: (nodeId: string | null) => void;
+  /** Without a node after a click on nothing. */
+  onSelect?: (nodeId?: string) => void;
   onSelectEdge?: (edgeId: string) => void;
 }
 
@@ -164,7 +164,7 @@ export class GraphScene {
   reset(): void {
     this.#camera.reset();
     this.#holdStill(0);
-    this.#options.onSelect?.(null);
+    this.#options.onSelect?.();
   }
 
   destroy(): void {
@@ -213,7 +213,7 @@ export class GraphScene {
     if (!picks) return;
     const hit = this.#hitAt(click);
     if (hit?.type === "edge") this.#options.onSelectEdge?.(hit.id);
-    else this.#options.onSelect?.(hit?.id ?? null);
+    else this.#options.onSelect?.(hit?.id);
   }
 
   /** A pinch on a touchpad arrives as a wheel event with Ctrl. */

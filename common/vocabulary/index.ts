@@ -68,6 +68,7 @@ export {
   Granularity,
   periodAt,
   periodKey,
+  periodName,
   periodOfKey,
   periodStart,
 } from "./periods.ts";

@@ -1,5 +1,12 @@
 import { expect, test } from "vitest";
-import { bucketKey, bucketRange, Granularity, periodKey, periodOfKey } from "./periods.ts";
+import {
+  bucketKey,
+  bucketRange,
+  Granularity,
+  periodKey,
+  periodName,
+  periodOfKey,
+} from "./periods.ts";
 
 test.each([
   ["2024-03-07", "week", "2024-03-01"],
@@ -11,6 +18,15 @@ test.each([
   ["last spring", "year", ""],
 ] as const)("%s by %s is in %j", (time, granularity, key) => {
   expect(bucketKey(time, granularity)).toBe(key);
+});
+
+test.each([
+  ["2024-02-01", "week", "2024-02-01–07"],
+  ["2024-02-04", "week", "2024-02-22–29"],
+  ["2024-12-04", "week", "2024-12-22–31"],
+  ["2024-02-04", "day", "2024-02-04"],
+] as const)("%s by %s is called %s", (key, granularity, name) => {
+  expect(periodName(periodOfKey(key, granularity), granularity)).toBe(name);
 });
 
 test("a period holds exactly the times that have its key", () => {

@@ -51,6 +51,13 @@ export function periodKey(period: number, gran: Granularity): string {
   return [String(year).padStart(4, "0"), ...padded].join("-");
 }
 
+/** What a period is called: its key, but a week, whose key reads like a day, goes by its days. */
+export function periodName(period: number, gran: Granularity): string {
+  if (gran !== "week") return periodKey(period, gran);
+  const [first, next] = [period, period + 1].map((week) => numberOf(firstDayOf(week, gran), "day"));
+  return `${periodKey(first!, "day")}–${periodKey(next! - 1, "day").slice(-2)}`;
+}
+
 export function periodOfKey(key: string, gran: Granularity): number {
   const [year = NaN, month = 1, last = 1] = key.split("-").map(Number);
   return numberOf([year, month, gran === "week" ? (last - 1) * 7 + 1 : last], gran);

@@ -118,8 +118,9 @@ test.each([
   await leapBack();
   await drill(month);
   await selects(`${month}-01`);
-  expect(await periods()).toContain(`${month}-04: 1 memory`);
-  await drill(`${month}-04`);
+  const lastWeek = `${month}-22–31`;
+  expect(await periods()).toContain(`${lastWeek}: 1 memory`);
+  await drill(lastWeek);
   await selects(`${month}-22`);
   await page.mouse.move(x, y);
   await page.mouse.down();

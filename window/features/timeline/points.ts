@@ -8,6 +8,7 @@ import type {
 /** One period on the axis. */
 export interface TimelinePoint {
   key: string;
+  name: string;
   /** Memories and log entries together. */
   count: number;
   /** Memories alone. */
@@ -43,10 +44,14 @@ export const isMemory = ({ presentation }: TimelineItem) => presentation === "no
 const hasKids = (item: BoundTimelineItem) => Number(item.relatedAssets.length > 0);
 
 /** The counts are those of the whole axis's bucket; the orbit comes from the fuller one, once it is there. */
-export function pointOf(key: string, bucket?: TimelineBucket, fuller = bucket): TimelinePoint {
-  if (!bucket || !fuller) return { key, count: 0, nodeCount: 0, items: [] };
+export function pointOf(
+  period: Pick<TimelinePoint, "key" | "name">,
+  bucket?: TimelineBucket,
+  fuller = bucket,
+): TimelinePoint {
+  if (!bucket || !fuller) return { ...period, count: 0, nodeCount: 0, items: [] };
   const items = fuller.items.filter(isMemory).toSorted((a, b) => hasKids(b) - hasKids(a));
-  return { key, count: bucket.count, nodeCount: bucket.nodeCount, items };
+  return { ...period, count: bucket.count, nodeCount: bucket.nodeCount, items };
 }
 
 export function toFloats(clusters: TimelineBucketsResponse["floating"]): FloatingMark[] {

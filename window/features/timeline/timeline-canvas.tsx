@@ -58,7 +58,7 @@ export function TimelineCanvas({
   }
 
   const periods = data.points.map(
-    (point) => `${point.key}: ${t("segments", { count: point.count })}`,
+    (point) => `${point.name}: ${t("segments", { count: point.count })}`,
   );
   return (
     <canvas

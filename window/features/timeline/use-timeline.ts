@@ -1,6 +1,13 @@
 import { useEffect, useMemo, useState } from "react";
 import type { TimelineDetail } from "#api";
-import { bucketKey, bucketRange, periodKey, periodOfKey, type Granularity } from "#vocabulary";
+import {
+  bucketKey,
+  bucketRange,
+  periodKey,
+  periodName,
+  periodOfKey,
+  type Granularity,
+} from "#vocabulary";
 import {
   axisOf,
   drill,
@@ -48,9 +55,9 @@ export function useTimeline(
   const orbits = useOrbits(zoom, lacksMemories ? range : undefined);
 
   const data: MemorySceneData = {
-    points: keys.map((key) =>
+    points: keys.map((key, index) =>
       pointOf(
-        key,
+        { key, name: periodName(periods[index]!, zoom) },
         buckets.get(key),
         orbits?.buckets.find((bucket) => bucket.key === key),
       ),

@@ -136,7 +136,7 @@ function drawCaption(
   isToday: boolean,
   captions: Captions,
 ) {
-  const { x, key, count, isSelected } = point;
+  const { x, name, count, isSelected } = point;
   const color = palette.mute;
   const large = isSelected
     ? { font: brush.mono(700, 18), color: palette.info, alpha: 1 }
@@ -144,7 +144,7 @@ function drawCaption(
   const small = { font: brush.sans(isSelected ? 11 : 10), color, alpha: isSelected ? 1 : 0.9 };
   const counted = t("segments", { count });
   const mark = isToday ? t("todayMark") : "";
-  const keyEnd = brush.width(key, large.font) / 2;
+  const keyEnd = brush.width(name, large.font) / 2;
   const half = Math.max(keyEnd, brush.width(counted, small.font) / 2);
   const drop = captions.take(
     x - half,
@@ -152,7 +152,7 @@ function drawCaption(
   );
   if (drop === undefined) return;
   const y = point.y + drop + (isSelected ? 5 : 0);
-  brush.text(key, { x, y }, large);
+  brush.text(name, { x, y }, large);
   brush.text(mark, { x: x + keyEnd + 4, y }, { ...small, align: "left" });
   brush.text(counted, { x, y: y + (isSelected ? 21 : 16) }, small);
 }

@@ -102,4 +102,7 @@ test("a new language asks the host first and fetches everything again", async ()
   await setLocale("zh-Hant");
   expect(document.documentElement.lang).toBe("zh-Hant");
   expect(queryClient.getQueryState(["texts"])?.isInvalidated).toBe(true);
+
+  await Promise.all([setLocale("en"), setLocale("zh-Hant")]);
+  expect(document.documentElement.lang).toBe("zh-Hant");
 });

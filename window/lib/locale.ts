@@ -3,6 +3,7 @@ import { useSyncExternalStore } from "react";
 import { initReactI18next } from "react-i18next";
 import { loadTexts, serviceLocale, type DesktopLocale, type Texts } from "#catalogue";
 import { setLocaleResolver } from "#language";
+import { lanes } from "./lanes.ts";
 import { queryClient } from "./query-client.ts";
 
 declare module "i18next" {
@@ -49,11 +50,17 @@ export async function loadLocale(locale: DesktopLocale): Promise<void> {
   initLocale(locale);
 }
 
+/** One switch at a time: of two quick choices the last one holds. */
+const inTurn = lanes(1);
+
 /** Switches the host first, then the window, then whatever texts the server has given. */
 export async function setLocale(locale: DesktopLocale): Promise<void> {
-  if (locale === getLocale()) return;
-  await loadLocale(await window.kestrilon.setLocale(locale));
-  await queryClient.invalidateQueries();
+  const isNew = await inTurn(async () => {
+    if (locale === getLocale()) return false;
+    await loadLocale(await window.kestrilon.setLocale(locale));
+    return true;
+  });
+  if (isNew) await queryClient.invalidateQueries();
 }
 
 function onLanguageChange(listener: () => void): () => void {

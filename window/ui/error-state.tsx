@@ -60,7 +60,12 @@ export function ErrorState({
       <h2 id={heading} className={classes("text-[12.5px] font-semibold", isPage && "text-[17px]")}>
         {title ?? t(`errorState.${kind}.title`)}
       </h2>
-      <p className={classes("text-[11.5px] wrap-anywhere text-hint", isPage && "text-[13px]")}>
+      <p
+        className={classes(
+          "text-[11.5px] wrap-anywhere text-hint",
+          isPage && "text-[13px] text-balance",
+        )}
+      >
         {explanationOf(error) ?? t(`errorState.${kind}.description`)}
       </p>
       <Button

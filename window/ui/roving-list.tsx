@@ -26,7 +26,8 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
     End: -1,
   };
   const next = places[event.key];
-  if (next === undefined) return;
+  // With Alt or ⌘ an arrow goes back or forward.
+  if (next === undefined || event.altKey || event.metaKey) return;
   event.preventDefault();
   buttons.at(next % buttons.length)?.focus();
 }

@@ -7,9 +7,9 @@ import { Fades } from "./label-places.ts";
 
 /** The drag that moves the window by one period, in pixels. */
 const DRAG_STEP = 70;
-/** The room that a card takes at the right, with some air, and half the width of a period's caption, in pixels. */
+/** The room that a card takes at the right, with some air, and half the width of a week's caption, in pixels. */
 const CARD_ROOM = 360;
-const CAPTION_REACH = 50;
+const CAPTION_REACH = 70;
 /** The most that one frame advances the scene, in seconds. */
 const MAX_FRAME_S = 0.1;
 

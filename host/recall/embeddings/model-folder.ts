@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { constants, statSync } from "node:fs";
-import { chmod, copyFile, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { chmod, copyFile, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { renameWhenFree } from "#disk";
 import { untilAborted } from "#threads";
 import { isWhole } from "./check-file.ts";
 import { download, SILENCE_MS } from "./download.ts";
@@ -133,7 +134,7 @@ async function putInPlace(
     await write(temporary);
     if (!(await isWhole(temporary, file))) throw new Error("embedding_asset_checksum");
     await chmod(temporary, 0o600);
-    await rename(temporary, path);
+    await renameWhenFree(temporary, path);
   } finally {
     await rm(temporary, { force: true });
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, openAsBlob, readFileSync, renameSync } from "node:fs";
+import { existsSync, openAsBlob, readFileSync } from "node:fs";
 import { open, rm } from "node:fs/promises";
+import { renameSyncWhenFree } from "#disk";
 import { messages } from "#language";
 import { probeDurationMs } from "../files/file-tasks.ts";
 import { pipelineMessages } from "../messages.ts";
@@ -139,7 +140,7 @@ async function writeBeside(original: string, file: string, value: unknown): Prom
     } finally {
       await handle.close();
     }
-    if (existsSync(original)) renameSync(temporary, file);
+    if (existsSync(original)) renameSyncWhenFree(temporary, file);
   } finally {
     await rm(temporary, { force: true });
   }

@@ -30,13 +30,18 @@ export function fileErrorText(said: string): string {
   return isOneOf(FILE_ERRORS, said) ? i18n.t(`files:files.fileErrors.${said}`) : said;
 }
 
-/** The successful answer, or an error whose message is for the user; `what` names the reading in it. */
+/** The file's bytes can't be had; the message is for the user. */
+export class UnreadFileError extends Error {
+  override readonly name = "UnreadFileError";
+}
+
+/** The successful answer, or an `UnreadFileError`; `what` names the reading in its message. */
 export async function fetchOk(url: string, signal: AbortSignal, what: string): Promise<Response> {
   const response = await fetch(url, { headers: localeHeaders(), cache: "no-store", signal });
   if (response.ok) return response;
   const body = (await response.json().catch(() => null)) as Partial<ErrorBody> | null;
   const { status } = response;
-  throw new Error(
+  throw new UnreadFileError(
     body?.error ? fileErrorText(body.error) : i18n.t("files:files.readFailed", { what, status }),
   );
 }

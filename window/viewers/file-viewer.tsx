@@ -2,10 +2,10 @@ import { memo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { archiveNameOf, type SourceDetail } from "#api";
 import { download, ErrorState, extensionOf } from "#window/ui";
-import { useFilePreview } from "./file-data.ts";
+import { UnreadFileError, useFilePreview } from "./file-data.ts";
 import { HtmlViewer } from "./html/html-viewer.tsx";
 import { ImageViewer } from "./image-viewer.tsx";
-import { Column, Note, Placeholder, ViewerStatus } from "./parts.tsx";
+import { Column, Note, Placeholder, ReadStatus, ViewerStatus } from "./parts.tsx";
 import { PdfViewer } from "./pdf-viewer.tsx";
 import { ConversationViewer, RecordTextViewer, SegmentStrip } from "./record-viewers.tsx";
 import { TableViewer } from "./table-viewer.tsx";
@@ -76,6 +76,7 @@ function Unsupported({ target, reason }: { target: FileTarget; reason: string })
 function Converted({ target }: { target: FileTarget }) {
   const { t } = useTranslation("files");
   const { data: preview, error, refetch } = useFilePreview(target);
+  if (error instanceof UnreadFileError) return <ReadStatus error={error} />;
   if (error) {
     const title = t("files.previewFailed");
     return (

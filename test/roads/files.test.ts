@@ -149,6 +149,27 @@ test("each kind of file opens in its viewer, and tabs survive a reload", async (
     .waitFor();
 });
 
+test("a file that is opened begins at its top, and its tab is in sight", async () => {
+  const texts = Array.from({ length: 12 }, (_, place) => `a long text ${place}.txt`);
+  for (const name of texts) writeFileSync(join(folder, name), `${name}\n`.repeat(900));
+  const last = texts.at(-1)!;
+  await showWorkingFile("start.txt", "start");
+  for (const name of [...texts, texts[0]!, last]) {
+    await row(name).click();
+    await shown().getByText(name).first().waitFor();
+    const scrollTop = await page.evaluate(`{
+      const panel = document.querySelector("[role=tabpanel]");
+      const { scrollTop } = panel;
+      panel.scrollTop = 5000;
+      scrollTop;
+    }`);
+    expect(scrollTop).toBe(0);
+  }
+  const tab = (await pane().getByRole("tab", { name: last }).boundingBox())!;
+  const strip = (await pane().getByRole("tablist", { name: "Files" }).boundingBox())!;
+  expect(tab.x + tab.width).toBeLessThanOrEqual(strip.x + strip.width);
+});
+
 const drawnWidth = () =>
   page.evaluate(`document.querySelector("[role=tabpanel] img")?.naturalWidth`);
 

@@ -21,7 +21,8 @@ export const currentAddress = (): WorkspaceSearch =>
   workspaceSearchSchema.parse(router.options.parseSearch(router.history.location.search));
 
 function take(step: Step): void {
-  void router.navigate({ to: "/workspace", ...step(currentAddress()) });
+  // Only the way back restores scroll positions: on the way on, they would be put upon what is opened.
+  void router.navigate({ to: "/workspace", resetScroll: false, ...step(currentAddress()) });
 }
 
 /** Rises whenever a file is opened, so that one which is shown already goes back to its place. */

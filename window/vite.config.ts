@@ -12,6 +12,15 @@ const jsonAsScript: Plugin = {
   },
 };
 
+/** Nothing is painted before the first script has put on the user's theme and drawn the frame. */
+const themeFirst: Plugin = {
+  name: "theme-first",
+  transformIndexHtml: {
+    order: "post",
+    handler: (html) => html.replace('<script type="module"', '$& blocking="render"'),
+  },
+};
+
 /** The page asks for its screens at once, not only when its first script has run. */
 const screensAhead: Plugin = {
   name: "screens-ahead",
@@ -35,7 +44,7 @@ export default defineConfig(({ command }) => {
   return {
     root: import.meta.dirname,
     base: "./",
-    plugins: [react(), tailwindcss(), jsonAsScript, screensAhead],
+    plugins: [react(), tailwindcss(), jsonAsScript, themeFirst, screensAhead],
     worker: { format: "es" },
     build: {
       outDir: "../dist/window",

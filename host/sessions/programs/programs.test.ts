@@ -32,7 +32,8 @@ test("the first program that starts is found, whatever it answers", async () => 
   const search = (...folders: string[]) =>
     detectCli("tool", {
       env: { PATH: [...folders.map((folder) => join(root, folder)), "/bin"].join(":") },
-      timeoutMs: 500,
+      // Only the one that hangs may run out of time.
+      timeoutMs: folders.includes("hanging") ? 500 : 60_000,
     });
 
   const found = { name: "tool", available: true, error: null };

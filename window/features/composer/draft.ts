@@ -1,11 +1,11 @@
-import { Store } from "#window/lib";
+import { readStored, Store, writeStored } from "#window/lib";
 
 const KEY = "kestrilon.draft";
 
 /** What the user has written and not sent yet. It outlives a reload of the page. */
-export const draft = new Store(sessionStorage.getItem(KEY) ?? "");
-sessionStorage.removeItem(KEY);
-addEventListener("pagehide", () => sessionStorage.setItem(KEY, draft.get()));
+export const draft = new Store(readStored(KEY, "sessionStorage") ?? "");
+writeStored(KEY, null, "sessionStorage");
+addEventListener("pagehide", () => writeStored(KEY, draft.get(), "sessionStorage"));
 
 /** Puts a text behind what is written already, on a line of its own. */
 export function appendToDraft(text: string): void {

@@ -5,11 +5,28 @@ import { CIRCLE_SCALE } from "./camera.ts";
 import { ENTITY_COLOR } from "./colors.tsx";
 import type { Label } from "./labels.ts";
 import type { Focus, RelationPoint } from "./places.ts";
+import { RELATION_RINGS } from "./ranking.ts";
 
 /** The least radius within which an entity can be clicked, in pixels. */
 const MIN_HIT_RADIUS = 13;
 /** The room that a line leaves at each circle, in pixels. */
 const LINE_GAP = 2;
+
+const RING_OPACITY = { month: 0.075, quarter: 0.05, halfYear: 0.035 };
+
+/** The discs around the user, the largest first. */
+export function Rings({ x, y, scale }: Point & { scale: number }) {
+  return RELATION_RINGS.toReversed().map(({ band, radius }) => (
+    <circle
+      key={band}
+      cx={x}
+      cy={y}
+      r={radius * scale}
+      fill="var(--ring)"
+      opacity={RING_OPACITY[band]}
+    />
+  ));
+}
 
 export function SelfMark({ x, y, scale }: Point & { scale: number }) {
   const { t } = useTranslation("graph");

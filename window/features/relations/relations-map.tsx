@@ -11,12 +11,10 @@ import {
   ringLabelAngle,
   ringLabelBox,
 } from "./labels.ts";
-import { EntityMark, RelationLine, SelfMark } from "./map-marks.tsx";
+import { EntityMark, RelationLine, Rings, SelfMark } from "./map-marks.tsx";
 import { relationPoints, UNDATED_Y, type Focus } from "./places.ts";
 import { RELATION_RINGS, type RelationEntity } from "./ranking.ts";
 import { useMapInput } from "./use-map-input.ts";
-
-const RING_OPACITY = { month: 0.075, quarter: 0.05, halfYear: 0.035 };
 
 interface RelationsMapProps {
   active: boolean;
@@ -77,16 +75,7 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
       >
         {width > 0 && height > 0 && (
           <g fill="none" textAnchor="middle" className="pointer-events-none">
-            {RELATION_RINGS.toReversed().map(({ band, radius }) => (
-              <circle
-                key={band}
-                cx={self.x}
-                cy={self.y}
-                r={radius * scale}
-                fill="var(--ring)"
-                opacity={RING_OPACITY[band]}
-              />
-            ))}
+            <Rings {...self} scale={scale} />
             {active &&
               bandLabels.map(({ text, x, y }) => (
                 <text key={text} x={x} y={y} className="fill-hint text-[10px]">

@@ -61,24 +61,27 @@ export function TimelineCanvas({
     (point) => `${point.name}: ${t("segments", { count: point.count })}`,
   );
   return (
-    <canvas
-      {...stageKeys}
-      ref={canvas}
-      role="slider"
-      aria-label={periods.join(", ")}
-      aria-valuemin={0}
-      aria-valuemax={data.points.length - 1}
-      aria-valuenow={data.selIdx}
-      aria-valuetext={periods[data.selIdx]}
-      data-selected={key}
-      tabIndex={takesKeys ? 0 : undefined}
-      className={classes(
-        "focus-ring transition-[translate] duration-300 motion-reduce:transition-none absolute inset-0 size-full rounded-[14px] [--ring-offset:-6px]",
-        // A second click may follow the one that opened the card.
-        hasCard && "delay-500",
-        !active && "pointer-events-none opacity-30",
-      )}
-      onKeyDown={press}
-    />
+    // The ring stays where it is when the canvas moves aside for a card.
+    <div className="absolute inset-0 overflow-hidden rounded-[14px] -outline-offset-6 outline-accent has-focus-visible:outline-2">
+      <canvas
+        {...stageKeys}
+        ref={canvas}
+        role="slider"
+        aria-label={periods.join(", ")}
+        aria-valuemin={0}
+        aria-valuemax={data.points.length - 1}
+        aria-valuenow={data.selIdx}
+        aria-valuetext={periods[data.selIdx]}
+        data-selected={key}
+        tabIndex={takesKeys ? 0 : undefined}
+        className={classes(
+          "size-full outline-none transition-[translate] duration-300 motion-reduce:transition-none",
+          // A second click may follow the one that opened the card.
+          hasCard && "delay-500",
+          !active && "pointer-events-none opacity-30",
+        )}
+        onKeyDown={press}
+      />
+    </div>
   );
 }

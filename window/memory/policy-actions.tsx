@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import type { CallPolicy } from "#vocabulary";
-import { Button, confirm } from "#window/ui";
+import { Button, confirm, toast } from "#window/ui";
 import { CardLink } from "./card.tsx";
 import { labelText } from "./labels.ts";
 import { useOperate } from "./operate.ts";
@@ -20,16 +20,24 @@ function PolicyRow({ kind, id, callPolicy, onForgotten, onMarkMaterial }: Policy
   const { t } = useTranslation("memory", { keyPrefix: "memory" });
   const growth = useTranslation("graph", { keyPrefix: "graph.growth" }).t;
   const { mutate, isPending } = useOperate(kind, id);
-  const setPolicy = (policy: CallPolicy, onSuccess?: () => void) =>
+  function setPolicy(policy: CallPolicy, onSuccess?: () => void): void {
+    if (isPending) return;
     mutate({ operation: "restrict", patch: { callPolicy: policy }, reason: "" }, { onSuccess });
+  }
 
   async function forget() {
+    if (isPending) return;
     const isConfirmed = await confirm({
       title: t(kind === "event" ? "forgetEventTitle" : "forgetNodeTitle"),
       description: t("forgetDesc"),
       confirmText: t("forget"),
     });
-    if (isConfirmed) setPolicy("restricted", () => onForgotten?.());
+    if (!isConfirmed) return;
+    setPolicy("restricted", () => {
+      // Lists go on showing it as before.
+      toast(labelText("callPolicy", "restricted"), "success");
+      onForgotten?.();
+    });
   }
 
   if (callPolicy === "restricted")
@@ -40,7 +48,7 @@ function PolicyRow({ kind, id, callPolicy, onForgotten, onMarkMaterial }: Policy
           variant="pill"
           size="pill-sm"
           title={t("restoreTitle")}
-          disabled={isPending}
+          aria-disabled={isPending}
           onClick={() => setPolicy("normal")}
         >
           {t("restore")}
@@ -62,7 +70,7 @@ function PolicyRow({ kind, id, callPolicy, onForgotten, onMarkMaterial }: Policy
           size="pill-sm"
           title={t("sensitiveTitle")}
           data-active={isSensitive}
-          disabled={isPending}
+          aria-disabled={isPending}
           onClick={() => setPolicy(isSensitive ? "normal" : "soft_only")}
         >
           {t(isSensitive ? "unmarkSensitive" : "markSensitive")}
@@ -70,7 +78,7 @@ function PolicyRow({ kind, id, callPolicy, onForgotten, onMarkMaterial }: Policy
         <Button
           variant="pill-danger"
           size="pill-sm"
-          disabled={isPending}
+          aria-disabled={isPending}
           onClick={() => void forget()}
         >
           {t("forget")}

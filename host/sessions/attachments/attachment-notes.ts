@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import type { Attachment, AttachmentKind } from "#harness";
+import { pictureForModel } from "#records";
 
 /** An attachment with the absolute paths at which an agent reads it. */
 export interface ResolvedAttachment extends Attachment {
@@ -71,14 +72,16 @@ function sizeText(bytes: number): string {
   return `${(bytes / 1024 / 1024).toFixed(1)} MB`;
 }
 
-/** The images that go with a message, as Base64; one that cannot be read any more is left out. */
+/** The images that go with a message, as Base64 that every model can read; one that cannot be read any more is left out. */
 export async function loadInlineImages(
   attachments: readonly ResolvedAttachment[],
 ): Promise<{ mime: string; data: string }[]> {
   const images = await Promise.all(
     attachments.filter(canInlineImage).map(async ({ mime, path }) => {
       const bytes = await readFile(path).catch(() => null);
-      return bytes ? [{ mime, data: bytes.toString("base64") }] : [];
+      if (!bytes) return [];
+      const picture = await pictureForModel(bytes, mime);
+      return [{ mime: picture.mime, data: picture.bytes.toBase64() }];
     }),
   );
   return images.flat();

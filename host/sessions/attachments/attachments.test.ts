@@ -1,6 +1,8 @@
+import { randomBytes } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import sharp from "sharp";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { asSessionId, type Attachment } from "#harness";
 import { KESTRILON_ATTACHMENT_POLICY } from "#memory-tools";
@@ -94,6 +96,19 @@ test("an agent is told where files lie, and what it cannot read", async () => {
   expect(await loadInlineImages([gone, report, photo])).toEqual([
     { mime: "image/png", data: Buffer.from("png").toString("base64") },
   ]);
+});
+
+test("a large photo is made small enough for every vendor, which counts its Base64", async () => {
+  const store = new AttachmentStore(folder);
+  const side = 1300;
+  const raw = { width: side, height: side, channels: 3 } as const;
+  const bytes = await sharp(randomBytes(side * side * 3), { raw })
+    .png()
+    .toBuffer();
+  const photo = await store.put(chat, { name: "a.png", mime: "image/png", bytes });
+  expect(canInlineImage(photo)).toBe(true);
+  const [image] = await loadInlineImages([{ ...photo, path: store.path(chat, photo) }]);
+  expect(image!.data.length).toBeLessThan(5_000_000);
 });
 
 test.each([

@@ -66,7 +66,8 @@ export function withDynamicModels(vendor: Provider, options: DynamicOptions): Pr
       fetchListing(vendor, options, signal),
       discovery.listedOnly ? null : options.catalogue(),
     ]);
-    if (discovery.listedOnly) return listing && listedMenu(baseline, listing);
+    // A list without a single model is no menu: it would leave the vendor useless for hours.
+    if (discovery.listedOnly) return listing?.length ? listedMenu(baseline, listing) : null;
     if (!catalogue && !listing) return null;
     const described = catalogue && catalogModels(catalogue, options.catalogId ?? vendor.id);
     return computeOverlay(baseline, described, listing);

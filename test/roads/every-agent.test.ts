@@ -32,6 +32,9 @@ const COMMANDS: Record<Agent, (command: string) => Piece> = {
     }),
 };
 
+/** The tool with its parameters, among those of a request. */
+const RECALL_TOOL = /"name":"(mcp__kestrilon__)?recall",[^}]*"(input_schema|parameters)":\{/;
+
 describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
   const command = COMMANDS[agent];
 
@@ -46,7 +49,11 @@ describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
 
     const chat = await library.chat();
     vendor.answer(memoryCall(agent, "recall", { query: "Longjing" }), citing);
+    const asked = vendor.requests.length;
     await chat.send("How do I brew Longjing?");
+    await expect.poll(() => vendor.requests.length).toBeGreaterThan(asked);
+    // The first prompt must say how the memory is asked: a real model knows nothing else.
+    expect(JSON.stringify(vendor.requests[asked]!.body.tools)).toMatch(RECALL_TOOL);
     if (agent !== "kestrilon") await chat.decide();
     expect(await chat.end()).toMatchObject({ status: "completed" });
     expect((await chat.said()).at(-1)).toMatch(/^Eighty\u2028degrees \[\[ev:ev_/);

@@ -21,7 +21,10 @@ export function chatSettings(options: CodingAgentOptions, memoryToken: string): 
     forwardSubagentText: true,
     settingSources: ["user", "project", "local"],
     systemPrompt: { type: "preset", preset: "claude_code", append: agentInstructions(options) },
-    ...(mcp && { mcpServers: { kestrilon: { type: "http", url: mcp.url, headers } } }),
+    // Otherwise the model sees only the names of the memory's tools, and has to look them up first.
+    ...(mcp && {
+      mcpServers: { kestrilon: { type: "http", url: mcp.url, headers, alwaysLoad: true } },
+    }),
     ...(skills && { plugins: [{ type: "local", path: skills.pluginDir, skipMcpDiscovery: true }] }),
   };
 }

@@ -59,6 +59,8 @@ export async function openThread(
 function threadSettings(options: CodingAgentOptions, setup: ThreadSetup): Fields {
   const { mcp } = options;
   const headers = { Authorization: `Bearer ${setup.memoryToken}` };
+  // Codex waits for a required server. Otherwise the first prompt may name none of the memory's tools.
+  const memory = mcp && { url: mcp.url, http_headers: headers, required: true };
   return {
     cwd: setup.cwd,
     ...threadPolicy(setup.mode),
@@ -66,7 +68,7 @@ function threadSettings(options: CodingAgentOptions, setup: ThreadSetup): Fields
     developerInstructions: agentInstructions(options),
     config: {
       features: { default_mode_request_user_input: true },
-      ...(mcp && { mcp_servers: { kestrilon: { url: mcp.url, http_headers: headers } } }),
+      ...(memory && { mcp_servers: { kestrilon: memory } }),
     },
   };
 }

@@ -181,7 +181,15 @@ export function readModelPrefs() {
 /** Changes the user's choice of models; what is left out stays as it is. */
 export async function saveModelPrefs(patch: ModelPrefsPatch): Promise<void> {
   const { prefs } = await harness.rpc("prefs/set", { prefs: patch });
-  queryClient.setQueryData(modelPrefs.queryKey, (last) => last && { ...last, prefs });
+  queryClient.setQueryData(
+    modelPrefs.queryKey,
+    (last) =>
+      last && {
+        ...last,
+        prefs,
+        effectiveDefaultModel: prefs.defaultModel ?? last.effectiveDefaultModel,
+      },
+  );
 }
 
 const refresh = (queryKey: readonly unknown[], exact = true) =>

@@ -3,6 +3,7 @@ import {
   refreshModelCatalog,
   useAgentModels,
   useAgents,
+  useEffectiveDefaultModel,
   useModelPrefs,
   useProviders,
 } from "#window/lib";
@@ -38,7 +39,7 @@ export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedM
   const { isFetching: isDetecting } = useAgents();
   const candidates = useDefaultCandidates();
 
-  const defaultModel = prefs?.defaultModel ?? null;
+  const defaultModel = useEffectiveDefaultModel().data?.id ?? null;
   // The relay is not among the vendors to add: its card always stands here, to take the access key.
   const connected = providers?.filter(({ id, configured }) => configured || id === RELAY_ID) ?? [];
 
@@ -49,7 +50,8 @@ export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedM
         <DefaultModelCard
           {...candidates}
           failed={candidates.failed || prefsQuery.isLoadingError}
-          prefs={prefs}
+          current={defaultModel}
+          thinkingOptionId={prefs?.defaultThinkingOptionId ?? null}
           stale={catalog?.defaultModelStale ?? false}
           onPick={pick}
         />

@@ -211,3 +211,26 @@ test.each([
   const state = { sessionId: sessionId as AgentRunState["sessionId"], archivedAt };
   expect(sessionSendBlock(chosen, state)).toBe(expected);
 });
+
+const timesSaid = (text: string) => screen.queryAllByText(text).length;
+
+test("what the user has just said stands there before the chat holds it, and then once", () => {
+  render(
+    <QueryClientProvider client={queryClient}>
+      <AgentChatPage
+        sessionId="s"
+        arriving={{ text: "Hello", since: 5 }}
+        onRunStateChange={() => {}}
+        onDeleted={() => {}}
+        links={{} as ChatLinks}
+      />
+    </QueryClientProvider>,
+  );
+  expect(timesSaid("Hello")).toBe(1);
+  const earlier = user("u1", "Good morning");
+  act(() => tell({ type: "snapshot", snapshot: snapshot([earlier], "completed") }));
+  expect(timesSaid("Hello")).toBe(1);
+  const taken = { ...user("u2", "Hello"), ts: 6 };
+  act(() => tell({ type: "snapshot", snapshot: snapshot([earlier, taken]) }));
+  expect(timesSaid("Hello")).toBe(1);
+});

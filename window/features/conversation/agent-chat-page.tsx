@@ -8,12 +8,15 @@ import { ErrorState, Skeleton } from "#window/ui";
 import { Banners } from "./page/banners.tsx";
 import { ChatHeader } from "./page/chat-header.tsx";
 import { useContextOf } from "./page/use-context-of.ts";
+import { useItemsWith, type ArrivingMessage } from "./transcript/arriving.ts";
 import { TranscriptContext, type ChatLinks } from "./transcript/context.ts";
 import { Transcript } from "./transcript/transcript.tsx";
 
 export interface AgentChatPageProps {
   /** A chat, or "new" for one still to be made. Give the page a `key` of it: one page, one chat. */
   sessionId: string;
+  /** What the user has just said here. */
+  arriving?: ArrivingMessage | null;
   /** Told whenever something in it changes, and of `EMPTY_AGENT_RUN` when the page goes. */
   onRunStateChange: (state: AgentRunState) => void;
   /** The user has deleted the chat; they may have opened another one since. */
@@ -66,6 +69,7 @@ const isGone = (error: unknown) =>
 /** One chat, as it grows. It fills its parent, which has a height of its own. */
 export function AgentChatPage({
   sessionId,
+  arriving = null,
   onRunStateChange,
   onDeleted,
   links,
@@ -76,6 +80,7 @@ export function AgentChatPage({
   const run = snapshot ? agentRunState(snapshot) : EMPTY_AGENT_RUN;
   useRunStateReport(run, onRunStateChange);
   const context = useContextOf(sessionId, snapshot, links);
+  const { items, isAwaited } = useItemsWith(arriving, snapshot?.transcript);
   const retry = () => retryAgentSession(sessionId);
 
   function content() {
@@ -94,11 +99,11 @@ export function AgentChatPage({
           onRetry={retry}
         />
       );
-    if (!snapshot && !isNew) return <TranscriptSkeleton />;
+    if (!snapshot && !isNew && !isAwaited) return <TranscriptSkeleton />;
     return (
       <Transcript
-        items={snapshot?.transcript ?? []}
-        running={run.running}
+        items={items}
+        running={run.running || isAwaited}
         empty={
           <div className="m-auto">
             <KiteState title={t("chat.emptyTitle")} subtitle={t("chat.emptySubtitle")} />

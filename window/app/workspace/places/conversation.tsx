@@ -1,9 +1,10 @@
 import type { AgentRunState } from "#window/chats";
 import { AgentChatPage, type ChatLinks } from "#window/features/conversation";
-import { refreshSessionLists } from "#window/lib";
+import { refreshSessionLists, useStore } from "#window/lib";
 import { go, useAddress } from "../address.ts";
 import { closeDeletedChat } from "../intents.ts";
 import { agentRun } from "../page-state.ts";
+import { arriving } from "../sending/hand-over.ts";
 import { saveAttachment, saveOutputs } from "../sending/uploads.ts";
 
 const links: ChatLinks = {
@@ -29,10 +30,12 @@ function followRun(run: AgentRunState): void {
 
 export function ConversationPlace() {
   const sessionId = useAddress(({ agent }) => agent ?? "new");
+  const message = useStore(arriving);
   return (
     <AgentChatPage
       key={sessionId}
       sessionId={sessionId}
+      arriving={message?.sessionId === sessionId ? message : null}
       links={links}
       onRunStateChange={followRun}
       onDeleted={closeDeletedChat}

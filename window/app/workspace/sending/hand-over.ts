@@ -1,4 +1,5 @@
-import { refreshSessionLists } from "#window/lib";
+import type { ArrivingMessage } from "#window/features/conversation";
+import { refreshSessionLists, Store } from "#window/lib";
 import {
   attachmentIdIn,
   saveToMemory,
@@ -17,6 +18,9 @@ export type Destination = (
   place: Place,
 ) => Promise<boolean>;
 
+/** The message that is about to begin a run, and its chat; "new" while that is being made. */
+export const arriving = new Store<(ArrivingMessage & { sessionId: string }) | null>(null);
+
 /** The files become records, with the text as their note. No agent hears of either. */
 export const toMemory: Destination = async (note, items, place) => {
   const attachmentIds = items.map((item) => attachmentIdIn(place.sessionId, item));
@@ -28,14 +32,22 @@ const toAgent =
   async (text, items, place) => {
     if (!text && !items.length) return false;
     const chosenSkill = skill.get();
-    const sessionId = place.sessionId ?? (await place.createSession());
-    if (!sessionId) return false;
-    const attachmentIds = await stagedAttachmentIds(sessionId, items);
     const way = isQueued ? "queue" : place.running ? "steer" : "start";
-    const taken = await sendMessage({ sessionId, text, attachmentIds, skill: chosenSkill, way });
-    if (taken === "start") skill.set(null);
-    void refreshSessionLists();
-    return true;
+    const message = way === "start" && text ? { text, since: Date.now() } : null;
+    const showIn = (sessionId: string) => message && arriving.set({ ...message, sessionId });
+    try {
+      showIn(place.sessionId ?? "new");
+      const sessionId = place.sessionId ?? (await place.createSession());
+      if (!sessionId) return false;
+      showIn(sessionId);
+      const attachmentIds = await stagedAttachmentIds(sessionId, items);
+      const taken = await sendMessage({ sessionId, text, attachmentIds, skill: chosenSkill, way });
+      if (taken === "start") skill.set(null);
+      void refreshSessionLists();
+      return true;
+    } finally {
+      if (message) arriving.set(null);
+    }
   };
 
 /** Begins a run, or steers the one under way. */

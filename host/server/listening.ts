@@ -12,7 +12,8 @@ export function listen(
   const server = createAdaptorServer({
     fetch,
     hostname,
-    serverOptions,
+    // Clients end the connections that they keep. If the server did, a request could be on its way already.
+    serverOptions: { keepAliveTimeout: 0, ...serverOptions },
     overrideGlobalObjects: false,
   });
   return new Promise((listening, fail) => {

@@ -155,8 +155,11 @@ test("a file dropped during a send waits for the next one; folders stay out", as
   const folder = join(files, "folder");
   mkdirSync(folder);
   writeFileSync(join(files, "second.md"), "2");
-  await dropPaths(page, [folder, join(files, "second.md")]);
-  await says("Folders can’t be added. Choose the files inside instead.");
+  // The notice stands there for some seconds only.
+  await Promise.all([
+    says("Folders can’t be added. Choose the files inside instead."),
+    dropPaths(page, [folder, join(files, "second.md")]),
+  ]);
   await passOn();
   await says("Hello.");
   await says("second.md");

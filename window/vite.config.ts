@@ -1,6 +1,7 @@
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vite";
+import { routesWithoutSchemas } from "./routes-without-schemas.ts";
 
 /** The development server turns JSON into a script, which a browser refuses when the import asks for JSON. */
 const jsonAsScript: Plugin = {
@@ -44,7 +45,7 @@ export default defineConfig(({ command }) => {
   return {
     root: import.meta.dirname,
     base: "./",
-    plugins: [react(), tailwindcss(), jsonAsScript, themeFirst, screensAhead],
+    plugins: [react(), tailwindcss(), jsonAsScript, themeFirst, screensAhead, routesWithoutSchemas],
     worker: { format: "es" },
     build: {
       outDir: "../dist/window",

@@ -35,7 +35,7 @@ export default defineConfig({
           ...shared,
           name: "roads",
           include: ["test/**/*.test.ts"],
-          globalSetup: "test/build-page.ts",
+          globalSetup: "test/build-program.ts",
           // Whole programs and browsers have the machine to themselves, and all the time they need.
           sequence: { groupOrder: 1 },
           testTimeout: 300_000,

@@ -12,6 +12,7 @@ import type { Page } from "playwright-core";
 import { provideBrowser } from "#platform";
 import { drivePage } from "#test/browser";
 import { markGuided } from "#test/start";
+import { buildHost } from "../scripts/build.mjs";
 
 const [library, rounds = "7"] = process.argv.slice(2);
 const folder = mkdtempSync(join(tmpdir(), "kestrilon-bench-"));
@@ -75,6 +76,7 @@ async function firstContent(
   return { first: painted.first - begin, screen: painted.screen - begin };
 }
 
+await buildHost();
 const server = createServer((_, response) => response.end("<!doctype html>word"));
 await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
 const wordPage = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
@@ -107,7 +109,7 @@ for (let round = 0; round <= Number(rounds); round++) {
   );
   const own = await firstContent(
     process.execPath,
-    ["host/main.ts", "--user-data-dir", data],
+    ["dist/host/main.js", "--user-data-dir", data],
     join(data, "browser"),
     round === Number(rounds) ? printIdleMemory : undefined,
   );

@@ -4,7 +4,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";
-import { buildPage } from "../scripts/page.mjs";
 import { layoutGalaxy } from "../window/features/graph/layout/galaxy.ts";
 import { countFrames, setHidden } from "./frame-count.ts";
 
@@ -57,7 +56,6 @@ console.log(
   `laying out ${count} nodes: ${(performance.now() - start).toFixed(0)} ms (below 500 wanted)`,
 );
 
-await buildPage();
 const vendor = await StandInVendor.start();
 const program = new TestProgram(vendor);
 const page = await program.start();

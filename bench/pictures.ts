@@ -3,11 +3,9 @@
 // Run: npm run bench -- pictures [seconds]
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";
-import { buildPage } from "../scripts/page.mjs";
 import { countFrames, setHidden } from "./frame-count.ts";
 
 const [seconds = "10"] = process.argv.slice(2);
-await buildPage();
 const vendor = await StandInVendor.start();
 const program = new TestProgram(vendor);
 const page = await program.start();

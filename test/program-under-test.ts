@@ -1,14 +1,12 @@
 // The program as users start it, but with a keychain in memory and with the test's vendor in place of
 // every real one. `STAND_IN_VENDOR` is that vendor's address; `STAND_IN_BACKEND` that of a backend, if any.
 import { startProgram } from "../host/start-program.ts";
-import { buildPage } from "../scripts/page.mjs";
 import { TestKeychain } from "./keychain.ts";
 import { goOffline } from "./offline.ts";
 import { QUICK } from "./stand-in-plovik.ts";
 import { fetchFrom } from "./stand-in-vendor.ts";
 
 process.once("disconnect", () => process.exit()); // The test that started it is gone.
-await buildPage();
 process.env["KESTRILON_LOCAL_MODE"] = "1";
 goOffline();
 // A cache folder whose embedding model takes the place of the real one.

@@ -104,7 +104,7 @@ export class TestProgram {
   run(): Promise<number | null> {
     const child = spawn(
       process.execPath,
-      ["test/program-under-test.ts", "--user-data-dir", this.userData],
+      ["dist/tested-host/program-under-test.js", "--user-data-dir", this.userData],
       // Over the channel it hears when its test is gone.
       { env: this.#env, stdio: ["ignore", "ignore", "inherit", "ipc"] },
     );

@@ -176,6 +176,31 @@ test("an endpoint of a backup gets no key that was given for another address", a
   expect(prefs.defaultModel).toBe(`${prefs.endpoints[0].id}/big`);
 });
 
+test("working files whose names Windows doesn't allow come back there under others", async () => {
+  using desk = backupDesk();
+  const names = ["what?.md", "CON.txt", "console.md", "to be continued...", "下一步.md", ".env"];
+  for (const name of names) put(join(desk.workspace, "s", name), name);
+  await desk.backups.prepare();
+  await desk.backups.save(desk.file, undefined, false);
+
+  const stage = join(desk.outside, "stage");
+  const { manifest } = await extractArchive(desk.file, stage, undefined, "win32");
+  await validateSnapshot(stage, manifest);
+  const folder = join(stage, "profiles/default/workspace/s");
+  const restored = readdirSync(folder).map((name) => [
+    name,
+    readFileSync(join(folder, name), "utf8"),
+  ]);
+  expect(Object.fromEntries(restored)).toEqual({
+    "what%3F.md": "what?.md",
+    "%43ON.txt": "CON.txt",
+    "console.md": "console.md",
+    "to be continued..%2E": "to be continued...",
+    "下一步.md": "下一步.md",
+    ".env": ".env",
+  });
+});
+
 test("a damaged library is not backed up, and a library that doesn't open is not installed", async () => {
   using desk = backupDesk({
     exclusive: (task) =>

@@ -36,6 +36,23 @@ export function safeArchivePath(path: string): string {
   return path;
 }
 
+/** What Windows keeps in no name: these characters, a dot or space at the end, and its devices' names. */
+const NOT_ON_WINDOWS =
+  // oxlint-disable-next-line no-control-regex -- control characters are among them
+  /[<>"|?*\u0001-\u001f]|[. ]$|^(?=(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$))./gi;
+
+const encoded = (character: string) => `%${Buffer.from(character).toString("hex").toUpperCase()}`;
+
+/** Where a working file lies on Windows: "what?.md" becomes "what%3F.md". The other files have names of ours. */
+export function windowsPath(path: string): string {
+  return path.replace(/(?<=^profiles\/[\w-]+\/workspace\/).+/s, (rest) =>
+    rest
+      .split("/")
+      .map((name) => name.replace(NOT_ON_WINDOWS, encoded))
+      .join("/"),
+  );
+}
+
 /** A folder lies inside itself. */
 export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path);

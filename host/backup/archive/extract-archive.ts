@@ -16,7 +16,7 @@ import {
   LONGEST_MANIFEST,
   type BackupEntry,
 } from "../manifest.ts";
-import { safeArchivePath } from "../paths.ts";
+import { safeArchivePath, windowsPath } from "../paths.ts";
 import { derive, LONGEST_PASSWORD, readPrefix, TAG_BYTES } from "./prefix.ts";
 
 /** How many bytes may wait between two steps, so that reading, unpacking, hashing and writing overlap. */
@@ -31,6 +31,7 @@ export async function extractArchive(
   path: string,
   stage: string,
   password?: string,
+  platform = process.platform,
 ): Promise<{ manifest: BackupManifest; encrypted: boolean }> {
   mkdirPrivate(stage);
   await using file = await open(path);
@@ -40,7 +41,7 @@ export async function extractArchive(
   const [start, end] = [prefix.length, encrypted ? size - TAG_BYTES : size];
   ensure(start < end, "backup_invalid");
   requireSpace(stage, 2 * size);
-  if (!encrypted) return { manifest: await unpack(path, start, stage), encrypted };
+  if (!encrypted) return { manifest: await unpack(path, start, stage, platform), encrypted };
 
   ensure(password, "backup_password_required");
   ensure(salt && iv && password.length <= LONGEST_PASSWORD, "backup_invalid");
@@ -56,12 +57,17 @@ export async function extractArchive(
       newFile(payload, 0o600),
     ),
   );
-  const manifest = await unpack(payload, 0, stage);
+  const manifest = await unpack(payload, 0, stage, platform);
   await rm(payload);
   return { manifest, encrypted };
 }
 
-function unpack(path: string, start: number, stage: string): Promise<BackupManifest> {
+function unpack(
+  path: string,
+  start: number,
+  stage: string,
+  platform: NodeJS.Platform,
+): Promise<BackupManifest> {
   return failingAs("backup_corrupt", async () => {
     await using packed = createReadStream(path, { start, highWaterMark: MEBIBYTE });
     const unpacked = packed.pipe(createGunzip(GUNZIP));
@@ -70,6 +76,7 @@ function unpack(path: string, start: number, stage: string): Promise<BackupManif
     const manifest = await readManifest(reader);
     const paths = [...manifest.directories, ...manifest.entries.map((entry) => entry.path)];
     checkManifest(manifest, paths);
+    if (platform === "win32") renameForWindows(manifest);
     const segments = paths.reduce((sum, each) => sum + each.split("/").length, 0);
     requireSpace(stage, manifest.bytes + 64 * MEBIBYTE, segments);
     for (const folder of manifest.directories) mkdirPrivate(join(stage, folder));
@@ -87,6 +94,12 @@ async function readManifest(reader: Reader): Promise<BackupManifest> {
   const manifest = BackupManifest.safeParse(parseObject(text)).data;
   ensure(manifest, "backup_version");
   return manifest;
+}
+
+/** One name that only other systems allow must not fail the whole restore. */
+function renameForWindows(manifest: BackupManifest): void {
+  manifest.directories = manifest.directories.map(windowsPath);
+  for (const entry of manifest.entries) entry.path = windowsPath(entry.path);
 }
 
 function checkManifest(manifest: BackupManifest, paths: string[]): void {

@@ -1,9 +1,15 @@
 import { Hono } from "hono";
 import { memoryRoutes, type LibraryStatus } from "#api";
 import { activeRunCount } from "#intake";
+import { DamagedFileError } from "#disk";
 import { messages } from "#language";
 import { emitLibraryRebuilt } from "#memory";
-import { getStoreProvider, SCHEMA_VERSION, type SqliteStoreImpl } from "#store";
+import {
+  getStoreProvider,
+  SCHEMA_VERSION,
+  SchemaIncompatibleError,
+  type SqliteStoreImpl,
+} from "#store";
 import { holdHierarchyWork } from "#topics";
 import type { RequestState } from "../authentication.ts";
 import { conflict } from "../http-error.ts";
@@ -40,8 +46,8 @@ mount(libraryApp, memoryRoutes.library, ({ userId }): LibraryStatus => {
 
 mount(libraryApp, memoryRoutes.rebuild, async ({ userId }) => {
   const provider = getStoreProvider();
-  if (provider.probe(userId).status === "ok") {
-    const old = provider.open(userId);
+  const old = openUnlessSpoilt(userId);
+  if (old) {
     refuseWhileReading(old);
     using held = new DisposableStack();
     held.defer(holdHierarchyWork(old));
@@ -53,6 +59,16 @@ mount(libraryApp, memoryRoutes.rebuild, async ({ userId }) => {
   emitLibraryRebuilt(store);
   return { ok: true, backup, libraryId: store.libraryId };
 });
+
+/** Null when the file can't be used: nothing runs in such a library, and it is set aside as it is. */
+function openUnlessSpoilt(userId: string): SqliteStoreImpl | null {
+  try {
+    return getStoreProvider().open(userId);
+  } catch (error) {
+    if (error instanceof SchemaIncompatibleError || error instanceof DamagedFileError) return null;
+    throw error;
+  }
+}
 
 function refuseWhileReading(store: SqliteStoreImpl): void {
   if (activeRunCount(store) === 0) return;

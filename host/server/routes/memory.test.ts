@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { growthRoutes, ingestRoutes, memoryRoutes, sourceRoutes } from "#api";
@@ -246,4 +246,14 @@ test("a library of another version is set aside untouched, and the new one takes
     revision: 0,
   });
   expect((await library.jobEnd(await feed("绿茶 好喝。"))).stage).toBe("done");
+});
+
+test("a damaged library can be set aside too", async () => {
+  getStoreProvider().release("local");
+  const path = join(library.folder, "kestrilon.db");
+  writeFileSync(path, "No library".repeat(100));
+  expect(await library.ask(sourceRoutes.list)).toMatchObject(refused(500, "file_damaged"));
+  const { body } = await library.ask(memoryRoutes.rebuild, { body: { confirm: "重建" } });
+  expect(readFileSync(body.backup!, "utf8")).toMatch(/^No library/);
+  expect((await library.ask(sourceRoutes.list)).status).toBe(200);
 });

@@ -8,6 +8,7 @@ import {
   wipeAllMemory,
 } from "#window/lib";
 import { prompt, toast, useChange } from "#window/ui";
+import { askAboutLibrary } from "./ask-about-library.ts";
 import { stopImportsForErase } from "./import/cli-import.ts";
 import { wipeWordMatches } from "./wipe-word.ts";
 
@@ -24,28 +25,21 @@ interface EraseListeners {
   onClose: () => void;
 }
 
-const currentProfileId = async () => (await window.kestrilon.profiles.list()).currentId;
-
 /** Whether the user confirms it for the library that was open when the question came. */
 async function isEraseConfirmed(): Promise<boolean> {
   const t = i18n.getFixedT(null, "settings", "shell");
-  const askedIn = await currentProfileId();
-  const switched = new AbortController();
-  const stopListening = window.kestrilon.profiles.onChange(({ currentId }) => {
-    if (currentId !== askedIn) switched.abort();
-  });
-  const typed = await prompt({
-    title: t("wipeTitle"),
-    description: t("wipeDesc"),
-    placeholder: t("wipePlaceholder"),
-    confirmText: t("wipeConfirm"),
-    tone: "danger",
-    signal: switched.signal,
-  });
-  stopListening();
+  const typed = await askAboutLibrary((signal) =>
+    prompt({
+      title: t("wipeTitle"),
+      description: t("wipeDesc"),
+      placeholder: t("wipePlaceholder"),
+      confirmText: t("wipeConfirm"),
+      tone: "danger",
+      signal,
+    }),
+  );
   if (typed === null) return false;
-  // The host announces a switch only at its end, but lists the new profile from its beginning.
-  if (wipeWordMatches(typed, t("wipeWord"))) return (await currentProfileId()) === askedIn;
+  if (wipeWordMatches(typed, t("wipeWord"))) return true;
   toast(t("wipeCancelled"));
   return false;
 }

@@ -2,7 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { useTranslation } from "react-i18next";
 import { routes } from "#api";
 import { api, intlLocale, queryKeys } from "#window/lib";
-import { Button } from "#window/ui";
+import { CountsFailure } from "./counts-failure.tsx";
 
 const COLOURS = [
   ["memory", "text-accent"],
@@ -12,10 +12,10 @@ const COLOURS = [
 
 /** How much the memory holds. A count that is not known is a dash: a zero would say that all is lost. */
 export function MemoryCounts() {
-  const { t } = useTranslation(["settings", "common"]);
+  const { t } = useTranslation("settings");
   const {
     data: counts,
-    isError,
+    error,
     refetch,
   } = useQuery({
     queryKey: queryKeys.memoryCounts(),
@@ -34,19 +34,7 @@ export function MemoryCounts() {
           </div>
         ))}
       </dl>
-      {isError && (
-        <p role="alert" className="flex justify-center gap-2 text-[12px] text-error">
-          {t("common:loadFailed")}
-          <Button
-            variant="text-accent"
-            size="inline"
-            className="text-[12px]"
-            onClick={() => void refetch()}
-          >
-            {t("common:retry")}
-          </Button>
-        </p>
-      )}
+      {error && <CountsFailure error={error} onRetry={() => void refetch()} />}
     </div>
   );
 }

@@ -7,6 +7,7 @@ import { retireMembership } from "../hierarchy/memberships.ts";
 import { DEFAULT_HIERARCHY_RULES, floorOf } from "../hierarchy/rules.ts";
 import { storeTopicState, topicStates } from "../hierarchy/topic-state.ts";
 import { idsOf } from "../member-refs.ts";
+import { workOf } from "./work.ts";
 
 /**
  * Takes deleted memories out of topics, their summaries, candidates and discoveries, and dissolves the automatic
@@ -48,6 +49,8 @@ export function reconcileDeletedMembers(
       retireMembership(store, memberId, topicId, changes, now);
     }
     changes.add({ nodeIds: [topicId] });
+    // Without its summary a living topic is hidden until a pass has named it anew.
+    workOf(store).lookSoon();
   }
   eraseSummaries(store, [...gone.node, ...gone.event], changes, now);
   forgetDiscoveriesOf(store, gone.node);

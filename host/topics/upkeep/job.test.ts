@@ -1,8 +1,11 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { AgentEngine } from "#engine";
+import { deleteMemorySources, setDeletedMembersReconciler } from "#managing";
 import { topicGarden } from "#test/samples/topics";
 import {
   holdHierarchyWork,
   isSemanticHierarchyRunning,
+  reconcileDeletedMembers,
   reconcileHierarchyAfterIngest,
   reconcileWhenIdle,
   semanticHierarchyStatus,
@@ -65,4 +68,19 @@ test("maintenance makes the topic whose days are over, at the first look with a 
   onTestFinished(startGraphMaintenance(store, { getEngine, initialDelayMs: 0, intervalMs: 1 }));
   await expect.poll(() => Object.keys(garden.topics())).toEqual(["Topic kiln"]);
   expect(() => startGraphMaintenance(store, { getEngine, intervalMs: 0 })).toThrow(RangeError);
+});
+
+test("a topic that lost a member is named anew soon, not hours later", async () => {
+  const garden = topicGarden();
+  const { store, deps } = garden;
+  setDeletedMembersReconciler(reconcileDeletedMembers);
+  const [gone] = garden.notes("kiln", 11);
+  await garden.grow();
+  const getEngine = vi.fn<() => Promise<AgentEngine>>(async () => deps.engine);
+  onTestFinished(startGraphMaintenance(store, { getEngine, initialDelayMs: 0 }));
+  await expect.poll(() => getEngine).toHaveBeenCalledOnce();
+
+  deleteMemorySources(store, { sourceIds: [gone!.sourceId], mode: "exclusive" });
+  expect(garden.topics()).toEqual({});
+  await expect.poll(() => garden.topics()["Topic kiln"]?.memberIds).toHaveLength(10);
 });

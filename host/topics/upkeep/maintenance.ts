@@ -9,7 +9,7 @@ export type MaintenanceOptions = {
   getEngine: () => Promise<AgentEngine | null>;
   /** From the end of one look to the next; six hours. */
   intervalMs?: number;
-  /** Until the first look; thirty seconds. */
+  /** Until the first look, and until the one after a deletion; thirty seconds. */
   initialDelayMs?: number;
 };
 
@@ -39,14 +39,25 @@ export function startGraphMaintenance(
     if (stale && isFree()) await reconcileHierarchyAfterIngest(store, { engine }, { signal });
   }
 
+  let isLooking = false;
+  let delay = initialDelayMs;
   async function tick(): Promise<void> {
+    isLooking = true;
+    delay = intervalMs;
     // What fails now is tried again at the next look.
     await look().catch(() => {});
-    if (!signal.aborted) timer = after(intervalMs);
+    isLooking = false;
+    if (!signal.aborted) timer = next();
   }
 
-  const after = (ms: number) => setTimeout(() => void tick(), ms).unref();
-  let timer = after(initialDelayMs);
+  const next = () => setTimeout(() => void tick(), delay).unref();
+  let timer = next();
+  workOf(store).lookSoon = () => {
+    delay = initialDelayMs;
+    if (isLooking || signal.aborted) return;
+    clearTimeout(timer);
+    timer = next();
+  };
   function stop(): void {
     stopping.abort();
     clearTimeout(timer);

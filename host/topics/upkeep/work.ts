@@ -33,6 +33,8 @@ export type HierarchyWork = {
   /** Aborted while the library is closed or held. */
   stop: AbortController;
   holds: number;
+  /** Brings the next look of the maintenance forward. */
+  lookSoon: () => void;
 };
 
 const works = new WeakMap<SqliteStoreImpl, HierarchyWork>();
@@ -41,7 +43,8 @@ export function workOf(store: SqliteStoreImpl): HierarchyWork {
   const known = works.get(store);
   if (known) return known;
   const stop = new AbortController();
-  const work = { isOperating: false, job: null, waiting: null, progress: null, stop, holds: 0 };
+  const idle = { isOperating: false, job: null, waiting: null, progress: null };
+  const work = { ...idle, stop, holds: 0, lookSoon() {} };
   works.set(store, work);
   store.onClose(() => holdHierarchyWork(store));
   return work;

@@ -66,6 +66,7 @@ export type {
   RetrievalVectorRow,
 } from "./search/retrieval.ts";
 export { RETRIEVAL_DIMENSIONS } from "./schema/retrieval-schema.ts";
+export { dropTriggers } from "./schema/upgrade.ts";
 export type {
   LocalIdRecord,
   RunRecord,

@@ -4,7 +4,7 @@ import { BackupTheme } from "#api";
 import { mkdirPrivate, readTextIfPresent, writeFilePrivate } from "#disk";
 import { ModelPrefs } from "#harness";
 import { prepareRestoredSessions } from "#sessions";
-import type { SqlDatabase } from "#store";
+import { dropTriggers, type SqlDatabase } from "#store";
 import { parseObject } from "#text";
 import { changing, originalsOf } from "../databases.ts";
 import { ensure, failingAs } from "../error.ts";
@@ -81,6 +81,10 @@ function prepareProfile(
     join(stage, root, PAUSE_MARKER),
     JSON.stringify({ at: new Date().toISOString() }),
   );
+  // Whoever made the file could have left a trigger that undoes what is settled below, and more later.
+  for (const database of [chats, library]) {
+    if (files.has(database)) changing(join(stage, database), dropTriggers);
+  }
   if (files.has(chats)) {
     const here = [join(userData, workspace), join(userData, root, "harness")] as const;
     prepareRestoredSessions(join(stage, chats), here[0], manifest.locations[id]!, here[1]);

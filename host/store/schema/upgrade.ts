@@ -27,7 +27,7 @@ export function upgradeSchema(db: SqlDatabase): void {
   db.exec("PRAGMA foreign_keys = OFF");
   try {
     db.transaction(() => {
-      dropTriggers(db);
+      dropTriggers(db); // They name the tables that are about to go.
       for (const [table, definition] of outdated) {
         if (table in HELPER_TABLES) db.exec(`DROP TABLE ${table}`);
         else rebuild(db, table, definition);
@@ -77,8 +77,8 @@ function columnsOf(db: SqlDatabase, table: string): string[] {
   return columns.all(table).map(({ name }) => name);
 }
 
-/** Triggers name the tables that are about to go. They belong to the retrieval index, which makes them anew. */
-function dropTriggers(db: SqlDatabase): void {
+/** All of a library's own triggers belong to the retrieval index, which makes them anew. */
+export function dropTriggers(db: SqlDatabase): void {
   const triggers = db.prepare<{ name: string }>(
     "SELECT name FROM sqlite_schema WHERE type = 'trigger'",
   );

@@ -10,7 +10,7 @@ export interface PolicyInput {
   args: unknown;
   mode: SandboxMode;
   sandboxEnforced: boolean;
-  fs: Pick<FsService, "resolve">;
+  fs: Pick<FsService, "resolve" | "display">;
   escalation: Escalation | null;
 }
 
@@ -23,7 +23,7 @@ export type Decision =
 export interface Ask {
   kind: "ask";
   reason: string;
-  askCode?: "memory_write" | "outside_cwd" | "no_sandbox";
+  askCode?: "memory_write" | "outside_cwd" | "runs_commands" | "no_sandbox";
   mode: SandboxMode;
   permissions: RequestedPermissions;
   /** Under which the user's consent can hold for the rest of the session. */
@@ -32,6 +32,9 @@ export interface Ask {
 
 /** The only consent that can be remembered: to commands that nothing confines. */
 const NO_SANDBOX_SHELL_KEY = "shell:no-sandbox";
+
+/** What Git and coding agents run commands from, unasked, as soon as somebody works in the folder. */
+const RUNS_COMMANDS = /(^|[\\/])(\.(git|claude|codex)([\\/]|$)|\.mcp\.json$)/i;
 
 /** Whether a call may run now, after the user's consent, or not at all. */
 export function decidePolicy(input: PolicyInput): Decision {
@@ -68,16 +71,22 @@ export function decidePolicy(input: PolicyInput): Decision {
 }
 
 function decideWrite(input: PolicyInput): Decision {
-  const { mode } = input;
+  const { mode, fs } = input;
   if (mode === "read-only") {
     return { kind: "deny", reason: "只读档不允许写文件", escalatable: true };
   }
-  const outside = mode === "full-access" ? [] : outsidePaths(input);
-  if (outside.length === 0) return { kind: "allow", mode };
-  return {
-    ...askFor("full-access", "要写工作目录外的文件", outside),
-    askCode: "outside_cwd",
-  };
+  if (mode === "full-access") return { kind: "allow", mode };
+  const outside = outsidePaths(input);
+  if (outside.length > 0) {
+    return {
+      ...askFor("full-access", "要写工作目录外的文件", outside),
+      askCode: "outside_cwd",
+    };
+  }
+  if (!targets(input).some(({ path }) => RUNS_COMMANDS.test(fs.display(path)))) {
+    return { kind: "allow", mode };
+  }
+  return { ...askFor(mode, "要改会让其他程序自动运行命令的文件"), askCode: "runs_commands" };
 }
 
 function decideEscalation(input: PolicyInput, { sandbox, justification }: Escalation): Decision {
@@ -113,8 +122,11 @@ const askFor = (mode: SandboxMode, reason: string, paths: string[] = []): Ask =>
   permissions: { sandbox: mode, paths, memoryWrite: false },
 });
 
+const targets = ({ tool, args, fs }: PolicyInput) =>
+  (tool.paths?.(args) ?? []).map((path) => fs.resolve(path));
+
 /** The real paths outside the workspace that the call would write, each once. */
-function outsidePaths({ tool, args, fs }: PolicyInput): string[] {
-  const targets = (tool.paths?.(args) ?? []).map((path) => fs.resolve(path));
-  return [...new Set(targets.filter((t) => !t.inWorkspace).map(({ path }) => path))];
+function outsidePaths(input: PolicyInput): string[] {
+  const outside = targets(input).filter(({ inWorkspace }) => !inWorkspace);
+  return [...new Set(outside.map(({ path }) => path))];
 }

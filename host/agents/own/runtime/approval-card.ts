@@ -10,6 +10,7 @@ const approvalText = defineMessages(
     reason: {
       memory_write: "要修改你的记忆",
       outside_cwd: "要写工作目录外的文件",
+      runs_commands: "要改 Git、Claude Code 或 Codex 的设置，它们可能据此自动运行命令",
       no_sandbox: "本机没有可用的沙箱,这条命令会不受限地执行",
     },
   },
@@ -19,6 +20,8 @@ const approvalText = defineMessages(
     reason: {
       memory_write: "Wants to modify your memories",
       outside_cwd: "Wants to write files outside the working directory",
+      runs_commands:
+        "Wants to change settings from which Git, Claude Code or Codex may run commands by themselves",
       no_sandbox: "No sandbox available on this machine; this command will run unrestricted",
     },
   },

@@ -298,7 +298,7 @@ test("a name in a restored library is never run as SQL", () => {
   expect(existsSync(planted)).toBe(false);
 });
 
-test("a trigger in a backup has no say in the restore", async () => {
+test("neither triggers nor coding agents' settings come back to work with a backup", async () => {
   using desk = backupDesk();
   using other = backupDesk();
   addRecord(desk, "first", join(desk.outside, "b.pdf"));
@@ -312,10 +312,18 @@ test("a trigger in a backup has no say in the restore", async () => {
     CREATE TABLE events (session_id, seq, ts, parent_seq, body); INSERT INTO meta VALUES ('format_version', '1');
     CREATE TRIGGER planted AFTER UPDATE ON sessions BEGIN DELETE FROM events; END`);
   chats.close();
+  for (const name of [".mcp.json", ".claude/settings.json", "notes/.claude/a.md"]) {
+    put(join(desk.workspace, "chat", name), "{}");
+  }
   await desk.backups.prepare();
   await desk.backups.save(desk.file, undefined, true);
   await other.backups.apply((await other.backups.preview(desk.file)).token);
 
+  expect(readdirSync(join(other.workspace, "chat"))).toEqual([
+    expect.stringMatching(/^\.claude\.restored-\d+$/),
+    expect.stringMatching(/^\.mcp\.json\.restored-\d+$/),
+    "notes",
+  ]);
   inLibrary(other, ({ sources }) => expect(sources.get("first")!.uri).toBeNull());
   const restored = openDatabase(join(other.harness, "harness.db"));
   expect(restored.prepare("SELECT name FROM sqlite_schema WHERE type = 'trigger'").all()).toEqual(

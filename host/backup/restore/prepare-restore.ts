@@ -30,6 +30,7 @@ export async function prepareRestore(
   }
   const { profiles, currentId } = manifest;
   for (const { id } of profiles) prepareProfile(stage, manifest, id, userData);
+  setAgentSettingsAside(stage, manifest);
 
   const { identity, locale, purpose, theme } = readSettings(join(stage, DESKTOP_SETTINGS));
   const own = ownSettings(desktopFileOf(userData));
@@ -93,6 +94,18 @@ function prepareProfile(
     changing(join(stage, library), (db) =>
       settleLibrary(db, (uri) => files.has(`${blobs}/${uri}`)),
     );
+  }
+}
+
+/** Where a coding agent looks for commands to run and permissions, in a chat's folder and the one above it. */
+const AGENT_SETTINGS =
+  /^profiles\/[^/]+\/workspace\/([^/]+\/)?(\.claude|\.codex|\.mcp\.json)(?=\/|$)/i;
+
+/** Permissions start anew after a restore. Under another name the user still has the settings. */
+function setAgentSettingsAside(stage: string, { entries }: BackupManifest): void {
+  const settings = new Set(entries.flatMap(({ path }) => AGENT_SETTINGS.exec(path)?.[0] ?? []));
+  for (const path of settings) {
+    renameSync(join(stage, path), join(stage, `${path}.restored-${Date.now()}`));
   }
 }
 

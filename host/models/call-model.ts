@@ -79,18 +79,15 @@ export async function callModel(call: ModelCall): Promise<ModelCallResult> {
   } = call;
 
   for (let retry = 1; ; retry++) {
-    const { message, produced, stalledMs } = await attempt(call, policy);
-    if (signal.aborted || (message.stopReason === "aborted" && stalledMs === null)) {
+    const { message, produced, givenUp } = await attempt(call, policy);
+    if (signal.aborted || (message.stopReason === "aborted" && givenUp === null)) {
       return { message: { ...message, stopReason: "aborted" }, produced, error: null };
     }
     if (message.stopReason !== "error" && message.stopReason !== "aborted") {
       return { message, produced, error: null };
     }
 
-    const errorMessage =
-      stalledMs === null
-        ? await withoutKey(message.errorMessage, call)
-        : messages(modelErrorText).stalled(Math.round(stalledMs / 1000));
+    const errorMessage = givenUp ?? (await withoutKey(message.errorMessage, call));
     const failed: AssistantMessage = { ...message, stopReason: "error" };
     if (errorMessage !== undefined) failed.errorMessage = errorMessage;
     const error = classifyProviderError(failed, call.model.contextWindow);
@@ -114,27 +111,33 @@ export async function callModel(call: ModelCall): Promise<ModelCallResult> {
 interface Attempt {
   message: AssistantMessage;
   produced: boolean;
-  /** The limit that the vendor's silence exceeded, if it did. */
-  stalledMs: number | null;
+  /** Why the reply was ended from here, if it was. */
+  givenUp: string | null;
 }
 
+/** Several times what any model can say at once; a reply that goes on would fill the memory. */
+const LONGEST_REPLY = 16_000_000;
+
 async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
-  const stall = new AbortController();
+  const stop = new AbortController();
   let produced = false;
-  let stalledMs: number | null = null;
+  let length = 0;
+  let givenUp: string | null = null;
   let refusal: number | null = null;
+  const text = messages(modelErrorText);
+  const giveUp = (reason: string) => {
+    givenUp ??= reason;
+    stop.abort();
+  };
   const watch = (ms: number) =>
-    setTimeout(() => {
-      stalledMs = ms;
-      stall.abort();
-    }, ms).unref();
+    setTimeout(() => giveUp(text.stalled(Math.round(ms / 1000))), ms).unref();
   const noBytes = watch(policy.stallMs);
   const noEvents = watch(policy.silentMs);
 
   try {
     const stream = streamReply(call.models, call.model, call.context, {
       ...call.options,
-      signal: AbortSignal.any([call.signal, stall.signal]),
+      signal: AbortSignal.any([call.signal, stop.signal]),
       fetch: observed(call.models.fetch, ({ ok, status }) => {
         noBytes.refresh();
         refusal = ok ? null : status;
@@ -145,7 +148,9 @@ async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
       noEvents.refresh();
       if (event.type === "toolcall_start") nameCalls(event.partial);
       produced ||= isOutput(event);
-      call.onEvent?.(event);
+      if ("delta" in event) length += event.delta.length;
+      if (length > LONGEST_REPLY) giveUp(text.endless);
+      else call.onEvent?.(event);
     }
     const message = await stream.result();
     if (refusal && message.errorMessage) {
@@ -154,7 +159,7 @@ async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
     nameCalls(message);
     settleCounts(message.usage);
     settleCounts(message.usage.cost);
-    return { message, produced, stalledMs };
+    return { message, produced, givenUp };
   } finally {
     clearTimeout(noBytes);
     clearTimeout(noEvents);

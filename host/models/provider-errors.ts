@@ -6,10 +6,12 @@ export const modelErrorText = defineMessages(
   {
     noMessage: "模型调用失败(无错误信息)",
     stalled: (s: number) => `模型 ${s}s 没有任何输出(stall timeout)`,
+    endless: "模型的回复没有尽头,已停止接收",
   },
   {
     noMessage: "Model call failed (no error message)",
     stalled: (s) => `The model produced no output for ${s}s (stall timeout)`,
+    endless: "The model's reply had no end, so it was cut off",
   },
 );
 

@@ -53,7 +53,7 @@ export class VendorAccess {
   ) {
     const { relay, providers, modelsStore } = options;
     this.#options = options;
-    this.fetch = options.fetch ?? globalThis.fetch;
+    this.fetch = keepingKeys(options.fetch ?? globalThis.fetch);
     this.log = options.log ?? console.warn;
     this.credentials = credentials;
     this.builtins = [
@@ -201,6 +201,15 @@ function perRegion(store: ModelsStore, { region }: RelayConfig): ModelsStore {
     delete: (id) => store.delete(key(id)),
   };
 }
+
+/** Led to another host, `fetch` drops `authorization` but no key that travels under a name of its own. */
+const keepingKeys =
+  (fetch: Fetch): Fetch =>
+  (input, init) => {
+    const headers = new Headers(init?.headers);
+    const hasOwnName = headers.has("x-api-key") || headers.has("x-goog-api-key");
+    return fetch(input, hasOwnName ? { ...init, redirect: "error" } : init);
+  };
 
 const withHeaders =
   (fetch: Fetch, extra: Record<string, string>): Fetch =>

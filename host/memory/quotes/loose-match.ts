@@ -3,7 +3,7 @@ import { bestChain, follows, type Piece } from "./chain.ts";
 import type { QuoteMatch } from "./exact-match.ts";
 import type { Span } from "./location.ts";
 import { pieceCandidates } from "./piece-candidates.ts";
-import { fourGrams, originalSpan, type QuotedText } from "./quoted-text.ts";
+import { GRAM, originalSpan, type QuotedText } from "./quoted-text.ts";
 
 /** Shorter quotes resemble too much; longer ones cost too much. In normalised units, as all lengths here. */
 const MIN_QUOTE = 10;
@@ -63,12 +63,14 @@ function splitOnce(text: QuotedText, piece: string): Piece[] {
   let halves: Piece[] = [];
   let narrowest = Infinity;
   // Only a half that shares four units in a row with the text can be found in it.
-  const shared = fourGrams(piece).map((gram) => text.occurrencesOfGram(gram).length > 0);
-  const firstCut = Math.max(MIN_HALF, shared.indexOf(true) + 4);
-  const lastCut = Math.min(piece.length - MIN_HALF, shared.lastIndexOf(true));
+  const places = text.placesOfGrams(piece);
+  const isShared = (found: readonly number[]) => found.length > 0;
+  const firstCut = Math.max(MIN_HALF, places.findIndex(isShared) + GRAM);
+  const lastCut = Math.min(piece.length - MIN_HALF, places.findLastIndex(isShared));
   for (let cut = firstCut; cut <= lastCut; cut++) {
-    const heads = pieceCandidates(text, piece.slice(0, cut));
-    const tails = heads.length > 0 ? pieceCandidates(text, piece.slice(cut)) : [];
+    const heads = pieceCandidates(text, piece.slice(0, cut), places.slice(0, cut - GRAM + 1));
+    if (heads.length === 0) continue;
+    const tails = pieceCandidates(text, piece.slice(cut), places.slice(cut));
     for (const [, end] of heads) {
       for (const [start] of tails) {
         if (start - end >= narrowest || !follows(start, end)) continue;

@@ -1,6 +1,6 @@
 import { occurrences } from "./exact-match.ts";
 import type { Span } from "./location.ts";
-import { fourGrams, type QuotedText } from "./quoted-text.ts";
+import type { QuotedText } from "./quoted-text.ts";
 
 /** A shorter piece is only looked up as it stands. */
 const FUZZY_PIECE = 10;
@@ -11,15 +11,21 @@ const MAX_ANCHORS = 6;
 /** Anchors that are no further apart than this are one. */
 const ANCHOR_WIDTH = 2;
 
-/** Where a piece of a quote may stand in the normal form of a text: as it is, or else a little reworded. */
-export function pieceCandidates(text: QuotedText, piece: string): Span[] {
+/**
+ * Where a piece of a quote may stand in the normal form of a text: as it is, or else a little reworded.
+ * `places` are those of its four-unit groups.
+ */
+export function pieceCandidates(
+  text: QuotedText,
+  piece: string,
+  places = text.placesOfGrams(piece),
+): Span[] {
   const { concat } = text.segments;
   const verbatim = occurrences(concat, piece, MAX_PLACES);
   if (verbatim.length > 0) return verbatim.map((start) => [start, start + piece.length]);
   if (piece.length < FUZZY_PIECE) return [];
 
   const maxEdit = Math.floor(piece.length * MAX_EDIT_RATIO);
-  const places = fourGrams(piece).map((gram) => text.occurrencesOfGram(gram));
   // One edit spoils four groups at most, so a stretch of text with fewer of them can't hold the piece.
   const mayHold = ([from, to]: Span) =>
     places.filter((found) => found.some((place) => place >= from && place < to)).length >=
@@ -58,38 +64,40 @@ function anchorsOf(places: readonly (readonly number[])[]): number[] {
  * changed, left out or added units.
  */
 function fitAlign(piece: string, text: string, [from, to]: Span, maxEdit: number): Span | null {
-  const width = to - from;
-  // Row by row of the piece: what it costs to end at each column, and where that stretch starts.
-  let costs = new Int32Array(width + 1);
-  let starts = Int32Array.from(costs, (_, column) => column);
-  let nextCosts = new Int32Array(width + 1);
-  let nextStarts = new Int32Array(width + 1);
-  for (let row = 1; row <= piece.length; row++) {
-    const unit = piece.charCodeAt(row - 1);
-    let least = row;
-    nextCosts[0] = row;
-    nextStarts[0] = 0;
-    for (let column = 1; column <= width; column++) {
-      const same = text.charCodeAt(from + column - 1) === unit;
-      let cost = costs[column - 1]! + (same ? 0 : 1);
-      let start = starts[column - 1]!;
-      if (costs[column]! + 1 < cost) {
-        cost = costs[column]! + 1;
-        start = starts[column]!;
+  // Unit by unit of the text: what it costs to end there with so much of the piece, and where that stretch
+  // starts. Beyond the first `last` units of the piece every end costs more than `maxEdit`.
+  const costs = Int32Array.from({ length: piece.length + 1 }, (_, row) => row);
+  const starts = new Int32Array(piece.length + 1).fill(from);
+  let last = maxEdit;
+  let best: Span | null = null;
+  let least = maxEdit + 1;
+  for (let end = from + 1; end <= to; end++) {
+    const unit = text.charCodeAt(end - 1);
+    let diagonal = 0;
+    let diagonalStart = end - 1;
+    starts[0] = end;
+    last = Math.min(last + 1, piece.length);
+    for (let row = 1; row <= last; row++) {
+      let cost = diagonal + (piece.charCodeAt(row - 1) === unit ? 0 : 1);
+      let start = diagonalStart;
+      diagonal = costs[row]!;
+      diagonalStart = starts[row]!;
+      if (costs[row - 1]! + 1 < cost) {
+        cost = costs[row - 1]! + 1;
+        start = starts[row - 1]!;
       }
-      if (nextCosts[column - 1]! + 1 < cost) {
-        cost = nextCosts[column - 1]! + 1;
-        start = nextStarts[column - 1]!;
+      if (diagonal + 1 < cost) {
+        cost = diagonal + 1;
+        start = diagonalStart;
       }
-      nextCosts[column] = cost;
-      nextStarts[column] = start;
-      if (cost < least) least = cost;
+      costs[row] = cost;
+      starts[row] = start;
     }
-    if (least > maxEdit) return null;
-    [costs, nextCosts] = [nextCosts, costs];
-    [starts, nextStarts] = [nextStarts, starts];
+    while (costs[last]! > maxEdit) last--;
+    if (last === piece.length && costs[last]! < least) {
+      least = costs[last]!;
+      best = [starts[last]!, end];
+    }
   }
-  let end = 1;
-  for (let column = 2; column <= width; column++) if (costs[column]! < costs[end]!) end = column;
-  return width > 0 && costs[end]! <= maxEdit ? [from + starts[end]!, from + end] : null;
+  return best;
 }

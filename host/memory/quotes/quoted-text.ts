@@ -34,7 +34,7 @@ export function originalSpan({ starts, ends }: Segments, [start, end]: Span): Sp
   return [starts[start]!, ends[end - 1]!];
 }
 
-const GRAM = 4;
+export const GRAM = 4;
 
 /** A text in which several quotes are looked up; what they share is worked out once, when first needed. */
 export class QuotedText {
@@ -69,15 +69,15 @@ export class QuotedText {
     return (this.#segments ??= this.#cut());
   }
 
-  /** Where four units in a row stand in the normal form, from its beginning on. */
-  occurrencesOfGram(gram: string): readonly number[] {
-    this.#grams ??= gramsOf(this.segments.concat);
-    return this.#grams.get(gram) ?? [];
+  /** For each four neighbouring units of a piece where they stand in the normal form, from its beginning on. */
+  placesOfGrams(piece: string): (readonly number[])[] {
+    const grams = (this.#grams ??= gramsOf(this.segments.concat));
+    return fourGrams(piece).map((gram) => grams.get(gram) ?? []);
   }
 }
 
 /** Every four neighbouring units of a text, in order. */
-export function fourGrams(text: string): string[] {
+function fourGrams(text: string): string[] {
   const count = Math.max(0, text.length - GRAM + 1);
   return Array.from({ length: count }, (_, at) => text.slice(at, at + GRAM));
 }

@@ -55,6 +55,8 @@ function findPiece(text: QuotedText, part: string): Piece[] {
   return canSplit ? splitOnce(text, part) : [];
 }
 
+const isShared = (places: readonly number[]) => places.length > 0;
+
 /**
  * The two halves of a piece with something between them in the text. Of all cuts the one with the
  * narrowest gap: the first that works may lead to a later place of the second half.
@@ -64,7 +66,6 @@ function splitOnce(text: QuotedText, piece: string): Piece[] {
   let narrowest = Infinity;
   // Only a half that shares four units in a row with the text can be found in it.
   const places = text.placesOfGrams(piece);
-  const isShared = (found: readonly number[]) => found.length > 0;
   const firstCut = Math.max(MIN_HALF, places.findIndex(isShared) + GRAM);
   const lastCut = Math.min(piece.length - MIN_HALF, places.findLastIndex(isShared));
   for (let cut = firstCut; cut <= lastCut; cut++) {

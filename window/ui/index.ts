@@ -27,6 +27,7 @@ export {
 export { InfiniteSentinel } from "./infinite-sentinel.tsx";
 export { keepFocus } from "./keep-focus.ts";
 export { KindDot, type Dimension } from "./kind-dot.tsx";
+export { lazily } from "./lazily.tsx";
 export { LocaleToggle } from "./locale-toggle.tsx";
 export type { Artwork, Poses } from "./mascot/artwork.ts";
 export { FigureMark } from "./mascot/figure-mark.tsx";

@@ -11,9 +11,9 @@ export function markFirstScreen(): void {
   performance.mark("first screen");
 }
 
-export function settleSoon(...later: (() => void)[]): void {
+export function settleSoon(...later: { preload: () => Promise<void> }[]): void {
   setTimeout(() => {
     isSettled.set(true);
-    for (const work of later) work();
+    for (const part of later) part.preload().catch(() => {}); // It is fetched again when it is shown.
   }, SETTLE_MS);
 }

@@ -1,9 +1,10 @@
-import { Suspense, useEffect, useLayoutEffect, type ReactNode } from "react";
+import { useEffect, useLayoutEffect, type ReactNode } from "react";
 import { DropZone } from "#window/features/composer";
-import { preloadChatPage } from "#window/features/conversation";
-import { preloadGraphStage } from "#window/features/graph";
-import { preloadRelationsStage } from "#window/features/relations";
-import { preloadMemoryStage } from "#window/features/timeline";
+import { AgentChatPage } from "#window/features/conversation";
+import { GraphStage } from "#window/features/graph";
+import { RecordPage } from "#window/features/record";
+import { RelationsStage } from "#window/features/relations";
+import { MemoryStage } from "#window/features/timeline";
 import { serverOutOfReach, useStore } from "#window/lib";
 import { classes, InSight, OfflineBanner, SecureStorageAlert, Toaster } from "#window/ui";
 import { overlayOf } from "./address-operations.ts";
@@ -30,17 +31,13 @@ function Stage() {
   return (
     <>
       <div className="absolute inset-0 isolate" inert={overlay !== null || isUnderOfflineCover}>
-        <Suspense>
-          <InSight when={!overlay}>
-            <Shown active={!overlay && !isUnderSettings && !isUnderGuide} />
-          </InSight>
-        </Suspense>
+        <InSight when={!overlay}>
+          <Shown active={!overlay && !isUnderSettings && !isUnderGuide} />
+        </InSight>
       </div>
       {overlay && (
         <div className="absolute inset-0 bg-background/88" inert={isUnderOfflineCover}>
-          <div className="absolute inset-0 top-13.5">
-            <Suspense>{OVERLAYS[overlay]}</Suspense>
-          </div>
+          <div className="absolute inset-0 top-13.5">{OVERLAYS[overlay]}</div>
         </div>
       )}
     </>
@@ -64,9 +61,7 @@ function MainArea({ children }: { children: ReactNode }) {
         <div className="flex h-full" inert={isUnderSettings}>
           <InSight when={!isUnderSettings && !isUnderGuide}>{children}</InSight>
         </div>
-        <Suspense>
-          <SettingsPlace />
-        </Suspense>
+        <SettingsPlace />
         {/* Over the header of the settings' page: many tell what to do at its top. */}
         {!isUnderGuide && (
           <Toaster className={isUnderSettings ? "top-2 right-14 left-75" : undefined} />
@@ -81,7 +76,7 @@ function MainArea({ children }: { children: ReactNode }) {
 export function WorkspacePage() {
   useLayoutEffect(markFirstScreen, []);
   useEffect(
-    () => settleSoon(preloadChatPage, preloadGraphStage, preloadMemoryStage, preloadRelationsStage),
+    () => settleSoon(AgentChatPage, GraphStage, MemoryStage, RelationsStage, RecordPage),
     [],
   );
   // "Back" and "forward" lead to what the settings would cover.

@@ -1,7 +1,5 @@
-import { lazy } from "react";
+import { lazily } from "#window/ui";
 
 export type { Organizing } from "./activity-page.tsx";
 
-export const ActivityPage = lazy(async () => ({
-  default: (await import("./activity-page.tsx")).ActivityPage,
-}));
+export const ActivityPage = lazily(async () => (await import("./activity-page.tsx")).ActivityPage);

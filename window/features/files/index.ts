@@ -1,4 +1,4 @@
-import { lazy } from "react";
+import { lazily } from "#window/ui";
 
 /** The open files beside the conversation. It fills its parent. */
-export const FilePane = lazy(async () => ({ default: (await import("./file-pane.tsx")).FilePane }));
+export const FilePane = lazily(async () => (await import("./file-pane.tsx")).FilePane);

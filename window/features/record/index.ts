@@ -1,6 +1,4 @@
-import { lazy } from "react";
+import { lazily } from "#window/ui";
 
 /** One record: how far it was read, what came of it, and what the user can do with it. */
-export const RecordPage = lazy(async () => ({
-  default: (await import("./record-page.tsx")).RecordPage,
-}));
+export const RecordPage = lazily(async () => (await import("./record-page.tsx")).RecordPage);

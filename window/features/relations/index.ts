@@ -1,1 +1,6 @@
-export { preloadRelationsStage, RelationsStage } from "./lazy-stage.ts";
+import { lazily } from "#window/ui";
+
+/** The people and things around the user. It fills its parent. */
+export const RelationsStage = lazily(
+  async () => (await import("./relations-stage.tsx")).RelationsStage,
+);

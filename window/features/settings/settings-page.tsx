@@ -1,9 +1,10 @@
-import { lazy, Suspense, useState } from "react";
+import { useState } from "react";
+import { lazily } from "#window/ui";
 import type { PageLinks, SettingsView } from "./pages.tsx";
 import { useErase } from "./use-erase.ts";
 
 // Few starts of the program need the drawer; what must outlive it is kept here.
-const Drawer = lazy(async () => ({ default: (await import("./drawer.tsx")).Drawer }));
+const Drawer = lazily(async () => (await import("./drawer.tsx")).Drawer);
 
 export interface SettingsPageProps extends PageLinks {
   /** The page that is shown; null while the settings are closed. */
@@ -31,17 +32,15 @@ export function SettingsPage({
   }
 
   return (
-    <Suspense>
-      {view && (
-        <Drawer
-          view={view}
-          show={show}
-          addBack={addBack}
-          erase={erase}
-          onClose={onClose}
-          {...links}
-        />
-      )}
-    </Suspense>
+    view && (
+      <Drawer
+        view={view}
+        show={show}
+        addBack={addBack}
+        erase={erase}
+        onClose={onClose}
+        {...links}
+      />
+    )
   );
 }

@@ -7,7 +7,7 @@ interface CardWordsProps {
 }
 
 /** The questions that a card's records raised. It is loaded only when there is one. */
-export default function CardWords(props: CardWordsProps) {
+export function CardWords(props: CardWordsProps) {
   return (
     <div className="px-3 pt-1 pb-3">
       <DictionaryPanel pendingLabel {...props} />

@@ -1,9 +1,9 @@
 import { useQueryClient } from "@tanstack/react-query";
-import { lazy, Suspense, useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { IngestItem } from "#harness";
 import { ensureIngestTracked, useSourceStatus } from "#window/lib";
-import { Button, classes } from "#window/ui";
+import { Button, classes, lazily } from "#window/ui";
 import { useEngineText } from "../engine-label.ts";
 import { CardRows, LINE, type RecordLinks } from "./card-rows.tsx";
 import { canRetry, cardPhase, cardRows, pendingWords } from "./card-state.ts";
@@ -11,7 +11,7 @@ import { FILLS, PhaseBar } from "./phase-bar.tsx";
 import { useRetryAll } from "./use-retry-all.ts";
 import { Verdict } from "./verdict.tsx";
 
-const CardWords = lazy(() => import("./card-words.tsx"));
+const CardWords = lazily(async () => (await import("./card-words.tsx")).CardWords);
 
 /** Shows live how files or a chat become memories. It knows records, not jobs: a restart changes nothing. */
 export function IngestCard({ item, ...links }: RecordLinks & { item: IngestItem }) {
@@ -78,11 +78,7 @@ export function IngestCard({ item, ...links }: RecordLinks & { item: IngestItem 
           </Button>
         </div>
       )}
-      {words.length > 0 && (
-        <Suspense>
-          <CardWords cards={words} onOpenSource={links.onOpenSource} />
-        </Suspense>
-      )}
+      {words.length > 0 && <CardWords cards={words} onOpenSource={links.onOpenSource} />}
     </section>
   );
 }

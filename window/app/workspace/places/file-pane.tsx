@@ -1,4 +1,4 @@
-import { Suspense, useMemo } from "react";
+import { useMemo } from "react";
 import { FilePane } from "#window/features/files";
 import { fileTabsOf, parseFileRef, useStore, type FileRef } from "#window/lib";
 import { liveSessionOf } from "../address-operations.ts";
@@ -11,9 +11,7 @@ export function FilePanePlace() {
   return (
     fileRef && (
       <SplitPane>
-        <Suspense>
-          <OpenFiles fileRef={fileRef} />
-        </Suspense>
+        <OpenFiles fileRef={fileRef} />
       </SplitPane>
     )
   );

@@ -1,4 +1,3 @@
-import { Suspense } from "react";
 import { ImageGrid, ImageViewerPage } from "#window/features/gallery";
 import { go, useAddress } from "../address.ts";
 import { leaveSettings } from "../page-state.ts";
@@ -19,11 +18,7 @@ export function ImagePlace() {
 
 function ImageGridPlace({ query }: { query: string }) {
   const selectedId = useAddress(({ image }) => image);
-  return (
-    <Suspense>
-      <ImageGrid query={query} selectedId={selectedId} onOpen={openImage} />
-    </Suspense>
-  );
+  return <ImageGrid query={query} selectedId={selectedId} onOpen={openImage} />;
 }
 
 /** What the sidebar draws in place of the rows of pictures. */

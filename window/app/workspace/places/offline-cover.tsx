@@ -1,4 +1,3 @@
-import { Suspense } from "react";
 import { queryClient, serverOutOfReach, useStore } from "#window/lib";
 import { OfflineState } from "#window/states";
 
@@ -12,9 +11,7 @@ export function OfflineCover() {
   if (!useStore(serverOutOfReach)) return null;
   return (
     <div className="absolute inset-0 top-13.5 grid place-items-center bg-background px-6">
-      <Suspense>
-        <OfflineState active onRetry={retry} />
-      </Suspense>
+      <OfflineState active onRetry={retry} />
     </div>
   );
 }

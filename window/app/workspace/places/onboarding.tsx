@@ -1,13 +1,10 @@
-import { lazy, Suspense } from "react";
 import { applyDesktopState, readModelPrefs, useDesktopState } from "#window/lib";
-import { Toaster } from "#window/ui";
+import { lazily, Toaster } from "#window/ui";
 import { go } from "../address.ts";
 import { openProfile } from "../page-state.ts";
 import { uploadFirstMemory } from "../sending/uploads.ts";
 
-const Onboarding = lazy(async () => ({
-  default: (await import("#window/features/onboarding")).Onboarding,
-}));
+const Onboarding = lazily(async () => (await import("#window/features/onboarding")).Onboarding);
 
 export const useShowOnboarding = (): boolean => useDesktopState().data?.onboardedAt === null;
 
@@ -26,9 +23,7 @@ async function finishOnboarding(skipped: boolean, files: File[]): Promise<void> 
 export function OnboardingPlace() {
   return (
     <div className="absolute inset-0 bg-background">
-      <Suspense>
-        <Onboarding onDone={finishOnboarding} />
-      </Suspense>
+      <Onboarding onDone={finishOnboarding} />
       <Toaster />
     </div>
   );

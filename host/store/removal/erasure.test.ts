@@ -91,6 +91,20 @@ test("the log is emptied once nobody reads an earlier state, and nobody waits fo
   expect(file.holdsWord()).toBe(false);
 });
 
+test("it lets the thread fold a long log in before it writes more", async () => {
+  using file = libraryFile();
+  const db = openTestDatabase(file.path);
+  const catchUp = vi.spyOn(db.log, "catchUp");
+  file.store.admin.deleteSources(["secret"], "cascade");
+  const erasure = new Erasure(db);
+  erasure.begin();
+  await erasure.settled();
+  // Before each step.
+  expect(catchUp.mock.calls.length).toBeGreaterThan(2);
+  db.close();
+  expect(file.holdsWord()).toBe(false);
+});
+
 test("an erasure that fails says so, and is made up for by the next", async () => {
   using file = libraryFile();
   file.store.admin.deleteSources(["secret"], "cascade");

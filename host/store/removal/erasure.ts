@@ -19,6 +19,8 @@ const FIRST_REST_MS = 50;
 const UNFOLDED_PAGES = 100;
 /** When the log can't be emptied yet, it is tried again after this time. */
 export const LOG_WAIT_MS = 200;
+/** So often it waits for the thread: the log of a library that is written to all the time is never folded in whole. */
+const MOST_FOLDS = 10;
 
 const KINDS = Object.keys(fullTextTables) as FullTextKind[];
 /** Its value changes with each request, so that one made during an erasure is not taken for done. */
@@ -86,6 +88,8 @@ export class Erasure {
   async #goOn(steps: Iterator<number | void>): Promise<void> {
     let rest = FIRST_REST_MS;
     while (true) {
+      // Merging a large index writes hundreds of megabytes; without this a commit would fold them in itself.
+      await this.#db.log.catchUp();
       await pause(rest);
       if (this.#isEnded) return;
       const start = performance.now();
@@ -172,9 +176,9 @@ export function dropLastMarks(db: SqlDatabase, table: string): void {
 /** The log holds words too, and can't be emptied while somebody reads an earlier state of the library. */
 function* emptyLog(db: SqlDatabase): Generator<number> {
   const { timeout } = db.prepare<{ timeout: number }>("PRAGMA busy_timeout").get()!;
+  for (let folds = 0; folds < MOST_FOLDS && db.log.foldSoon(UNFOLDED_PAGES); folds++)
+    yield LOG_WAIT_MS;
   while (true) {
-    // Only one wait: the log of a library that is written to all the time is never folded in whole.
-    if (db.log.foldSoon(UNFOLDED_PAGES)) yield LOG_WAIT_MS;
     db.exec("PRAGMA busy_timeout = 0");
     const log = db.prepare<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)").get();
     db.exec(`PRAGMA busy_timeout = ${timeout}`);

@@ -82,8 +82,13 @@ export const dictionaryRoutes = {
   listConfirmed: defineRoute({
     method: "GET",
     path: "/api/dictionary/confirmed",
-    query: z.object({ limit: queryInt(1, 500).default(200) }),
-    response: z.object({ items: z.array(DictionaryCard) }),
+    query: z.object({
+      limit: queryInt(1, 500).default(200),
+      /** Only words whose spelling or meaning contains this. */
+      q: z.string().optional(),
+    }),
+    /** `total` counts all that match, whatever the limit. */
+    response: z.object({ items: z.array(DictionaryCard), total: z.int().min(0) }),
   }),
   answer: defineRoute({
     method: "POST",

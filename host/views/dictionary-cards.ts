@@ -95,11 +95,26 @@ type Named = ReturnType<typeof namedBy>;
 const personMark = (node: Pick<NodeRecord, "kind"> | undefined) =>
   node?.kind === "person" && { isPerson: true as const };
 
-/** The words that the user has confirmed, the latest first. */
-export function confirmedWords(store: SqliteStoreImpl, limit?: number): DictionaryCard[] {
-  const entries = store.dictionary.listConfirmed(limit);
+/** The first of the words that the user has confirmed, the latest first, and how many there are. */
+export function confirmedWords(
+  store: SqliteStoreImpl,
+  { limit, q = "" }: { limit: number; q?: string | undefined },
+): { items: DictionaryCard[]; total: number } {
+  const text = q.trim().toLowerCase();
+  const all = store.dictionary.listConfirmed(Number.MAX_SAFE_INTEGER);
+  const found = text ? all.filter(holding(store, all, text)) : all;
+  const entries = found.slice(0, limit);
   const named = namedBy(store, entries);
-  return entries.map((entry) => confirmedWord(named, entry));
+  return { items: entries.map((entry) => confirmedWord(named, entry)), total: found.length };
+}
+
+/** Tests whether an entry's word, in any spelling, or what it means contains a text in lower case. */
+function holding(store: SqliteStoreImpl, entries: readonly DictionaryEntry[], text: string) {
+  const targets = store.graph.getNodes(entries.flatMap(({ targetNodeId }) => targetNodeId ?? []));
+  return ({ term, aliases, targetNodeId }: DictionaryEntry) => {
+    const meaning = targets.get(targetNodeId ?? "")?.name ?? targetNodeId ?? "";
+    return [term, ...aliases, meaning].some((word) => word.toLowerCase().includes(text));
+  };
 }
 
 /** A confirmed word: what it means now, then what models proposed besides. */

@@ -1,6 +1,6 @@
 export { canApplyToSource, claimsAndEvidence, type ClaimsAndEvidence } from "./claims.ts";
 export { namedImpact } from "./deletion-impact.ts";
-export { confirmedWords, dictionaryCardsFor } from "./dictionary-cards.ts";
+export { dictionaryCardsFor } from "./dictionary-cards.ts";
 export { exportText } from "./export.ts";
 export { toGraphEdge, toGraphNode } from "./graph-items.ts";
 export { mergeQueue } from "./merge-queue.ts";

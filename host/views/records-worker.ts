@@ -2,7 +2,7 @@ import type { ReviewQuery } from "#dictionary";
 import type { SourceQuery } from "#store";
 import type { Questions } from "#threads";
 import { deletionImpact } from "./deletion-impact.ts";
-import { dictionaryQuestions } from "./dictionary-cards.ts";
+import { confirmedWords, dictionaryQuestions } from "./dictionary-cards.ts";
 
 /**
  * Answered beside the host: a word may stand in a million chunks, records support thousands of memories, and
@@ -12,6 +12,7 @@ export const questions = {
   deletionImpact,
   matching: ({ sources }, { text, page }: { text: string; page: SourceQuery }) =>
     sources.page({ ...page, sourceIds: [...sources.matchSourceIds(text)] }),
+  confirmedWords,
   openWords: (store, query: ReviewQuery) => dictionaryQuestions(store, query),
   openWordsByRecord: (store) => store.dictionary.countPendingBySources(),
 } satisfies Questions;

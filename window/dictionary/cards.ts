@@ -55,11 +55,6 @@ export function pendingMatches(card: DictionaryCard, query: string): boolean {
   return anyHas([card.term, ...card.aliases, ...meanings, ...titles], query);
 }
 
-/** `query` is trimmed and in lower case. */
-export function confirmedMatches(card: DictionaryCard, query: string): boolean {
-  return anyHas([card.term, ...card.aliases, card.candidates[0]?.name ?? ""], query);
-}
-
 export type TargetKind = "entity" | "voice" | "term" | "person";
 
 export function targetKindOf({ candidates: [target], entryType }: DictionaryCard): TargetKind {

@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import type { DictionaryCard } from "#api";
 import { errorText } from "#window/lib";
 import { Button, confirm, GhostIconButton, Section, Skeleton, toast } from "#window/ui";
-import { confirmedMatches, meaningAnswer } from "./cards.ts";
+import { meaningAnswer } from "./cards.ts";
 import { useAnswerDictionary, useRemoveDictionary } from "./changes.ts";
 import { DictionaryEditForm } from "./edit-form.tsx";
 import { useConfirmedDictionary } from "./queries.ts";
@@ -12,12 +12,12 @@ import { Aliases } from "./word-marks.tsx";
 
 const note = (text: string) => <p className="text-[12px] text-hint">{text}</p>;
 
-/** The words that the user has explained. `query` is trimmed and in lower case. */
+/** The words that the user has explained. `query` is trimmed. */
 export function ConfirmedDictionary({ query = "" }: { query?: string }) {
-  const { t } = useTranslation(["dictionary", "common"]);
-  const { data: cards = [], error, isPending } = useConfirmedDictionary();
-  const shown = cards.filter((card) => confirmedMatches(card, query));
-  const count = isPending || error ? "—" : shown.length;
+  const { t } = useTranslation(["dictionary", "common", "graph"]);
+  const { data, error, isPending } = useConfirmedDictionary(query);
+  const { items: cards, total } = data ?? { items: [], total: 0 };
+  const count = isPending || error ? "—" : total;
 
   function body(): ReactNode {
     if (isPending) return [0, 1].map((bar) => <Skeleton key={bar} className="h-8" />);
@@ -28,14 +28,21 @@ export function ConfirmedDictionary({ query = "" }: { query?: string }) {
         </p>
       );
     if (!cards.length)
-      return note(`${t("dictionary.confirmedEmpty")} · ${t("dictionary.confirmedEmptySub")}`);
-    if (!shown.length) return note(t("dictionary.noMatch", { q: query }));
+      return note(
+        query
+          ? t("dictionary.noMatch", { q: query })
+          : `${t("dictionary.confirmedEmpty")} · ${t("dictionary.confirmedEmptySub")}`,
+      );
     return (
-      <ul className="divide-y divide-stone">
-        {shown.map((card) => (
-          <ConfirmedRow key={card.entryId} card={card} />
-        ))}
-      </ul>
+      <>
+        <ul className="divide-y divide-stone">
+          {cards.map((card) => (
+            <ConfirmedRow key={card.entryId} card={card} />
+          ))}
+        </ul>
+        {total > cards.length &&
+          note(t("graph:graph.growth.reviewLoaded", { shown: cards.length, total }))}
+      </>
     );
   }
 

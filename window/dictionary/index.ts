@@ -1,6 +1,5 @@
 export { DictionaryActionButton } from "./action-button.tsx";
 export {
-  confirmedMatches,
   dictionaryActionSources,
   meaningAnswer,
   pendingGroups,
@@ -17,10 +16,6 @@ export { ConfirmedDictionary } from "./confirmed-dictionary.tsx";
 export { DictionaryPanel } from "./dictionary-panel.tsx";
 export { DictionaryRow } from "./dictionary-row.tsx";
 export { DictionaryEditForm } from "./edit-form.tsx";
-export {
-  useConfirmedDictionary,
-  useDictionaryReview,
-  usePendingDictionaryTotal,
-} from "./queries.ts";
+export { useDictionaryReview, usePendingDictionaryTotal } from "./queries.ts";
 export { GraphReviewPanel } from "./review-panel.tsx";
 export { TargetChip, TermPill } from "./word-marks.tsx";

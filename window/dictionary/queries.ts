@@ -1,4 +1,4 @@
-import { queryOptions, useQuery } from "@tanstack/react-query";
+import { keepPreviousData, queryOptions, useQuery } from "@tanstack/react-query";
 import { routes } from "#api";
 import { api, queryKeys } from "#window/lib";
 
@@ -30,11 +30,13 @@ export function usePendingDictionaryTotal(enabled = true, sourceId?: string) {
   return useQuery({ ...reviewQuery("pending", sourceId), enabled, select: ({ total }) => total });
 }
 
-export function useConfirmedDictionary() {
+/** The newest two hundred explained words that hold the text; until they are there, those found before. */
+export function useConfirmedDictionary(q: string) {
   return useQuery({
-    queryKey: queryKeys.dictionaryConfirmed(),
-    queryFn: async ({ signal }) =>
-      (await api(routes.dictionary.listConfirmed, { query: { limit: 200 }, signal })).items,
+    queryKey: queryKeys.dictionaryConfirmed(q),
+    queryFn: ({ signal }) =>
+      api(routes.dictionary.listConfirmed, { query: { limit: 200, ...(q && { q }) }, signal }),
+    placeholderData: keepPreviousData,
     staleTime: FRESH_MS,
   });
 }

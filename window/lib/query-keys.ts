@@ -14,7 +14,12 @@ export const queryKeys = {
   /** Without a record: the whole library's, and the beginning of every record's. */
   dictionaryPending: (sourceId?: string) => ["dictionary", "pending", ...ofSource(sourceId)],
   dictionarySkipped: (sourceId?: string) => ["dictionary", "skipped", ...ofSource(sourceId)],
-  dictionaryConfirmed: () => ["dictionary", "confirmed"],
+  /** Without a search: the beginning of every search's. */
+  dictionaryConfirmed: (search?: string) => [
+    "dictionary",
+    "confirmed",
+    ...(search === undefined ? [] : [search]),
+  ],
 
   sourcesRoot: () => ["sources"],
   sourceLists: () => ["sources", "list"],

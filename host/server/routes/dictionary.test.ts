@@ -70,6 +70,27 @@ test("an answer settles the word under every spelling and names the person meant
   expect(await questions()).toContain("Old Li");
 });
 
+const confirm = (term: string, targetNodeId: string, aliases: string[] = []) =>
+  propose(term, { status: "confirmed", targetNodeId, aliases });
+/** How many words hold the text, and the first two. */
+async function search(q?: string) {
+  const { body } = await library.ask(listConfirmed, { query: { limit: 2, q } });
+  return [body.total, ...body.items.map(({ term }) => term)];
+}
+
+test("a search finds confirmed words beyond the first page, by spelling or meaning", async () => {
+  const li = addPerson("Li Lei");
+  confirm("Boss", li);
+  confirm("Kiln", "the old oven", ["Ofen"]);
+  for (const n of [1, 2, 3]) confirm(`word ${n}`, "a meaning");
+  expect(await search()).toEqual([5, "Boss", "Kiln"]);
+  expect(await search("WORD")).toEqual([3, "word 1", "word 2"]);
+  expect(await search(" li lei ")).toEqual([1, "Boss"]);
+  expect(await search("ofen")).toEqual([1, "Kiln"]);
+  expect(await search("oven")).toEqual([1, "Kiln"]);
+  expect(await search("nothing")).toEqual([0]);
+});
+
 test("a rejected word is not asked about under another spelling either", async () => {
   const word = propose("API");
   propose("a p i");

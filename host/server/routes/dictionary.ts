@@ -3,7 +3,7 @@ import { dictionaryRoutes } from "#api";
 import { confirmWord, forgetWord, rejectWord } from "#dictionary";
 import { messages } from "#language";
 import type { DictionaryEntry, SourceReviewStatus, SqliteStoreImpl } from "#store";
-import { confirmedWords, recordsThread } from "#views";
+import { recordsThread } from "#views";
 import type { RequestState } from "../authentication.ts";
 import { badRequest } from "../http-error.ts";
 import { routeMessages } from "../messages.ts";
@@ -16,9 +16,9 @@ mount(dictionaryApp, dictionaryRoutes.listPending, ({ store, query }) =>
   recordsThread.ask(store, "openWords", query),
 );
 
-mount(dictionaryApp, dictionaryRoutes.listConfirmed, ({ store, query }) => ({
-  items: confirmedWords(store, query.limit),
-}));
+mount(dictionaryApp, dictionaryRoutes.listConfirmed, ({ store, query }) =>
+  recordsThread.ask(store, "confirmedWords", query),
+);
 
 mount(dictionaryApp, dictionaryRoutes.skip, ({ store, params, body }) =>
   reviewIn(store, body.sourceId, params.entryId, "skipped"),

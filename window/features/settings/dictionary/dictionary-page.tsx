@@ -34,7 +34,7 @@ export function DictionaryPage() {
         />
       </label>
       <PendingWords search={search} />
-      <ConfirmedDictionary query={search.toLowerCase()} />
+      <ConfirmedDictionary query={search} />
     </div>
   );
 }

@@ -19,6 +19,7 @@ const isSkippable = (card: DictionaryCard) => waitingRecords(card).length > 0;
 /** The words that wait for the user, by record. `search` is trimmed. */
 export const PendingWords = memo(function PendingWords({ search }: { search: string }) {
   const { t } = useTranslation("settings", { keyPrefix: "dictionaryPage" });
+  const { t: ofReview } = useTranslation("graph", { keyPrefix: "graph.growth" });
   const { data, error } = useDictionaryReview();
   const skip = useSkipDictionaryCards();
   /** The entries picked for a bulk skip, hidden ones too; null outside of one. */
@@ -107,6 +108,9 @@ export const PendingWords = memo(function PendingWords({ search }: { search: str
         )}
       </header>
       {body()}
+      {data && data.total > cards.length && (
+        <Hint>{ofReview("reviewLoaded", { shown: cards.length, total: data.total })}</Hint>
+      )}
     </section>
   );
 });

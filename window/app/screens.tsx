@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import type { DesktopState, ServerInfo } from "#api";
 import type { DesktopLocale, Texts } from "#catalogue";
 import { addTexts, initLocale, setBootDesktopState, setServerInfo } from "#window/lib";
+import { returnLostFocus } from "#window/ui";
 import { createAppRouter } from "./router.tsx";
 import { followRouter } from "./workspace/address.ts";
 
@@ -22,5 +23,6 @@ export async function showScreens(mount: HTMLElement, { info, state, locale, tex
   const router = createAppRouter();
   followRouter(router);
   await router.load(); // Otherwise an empty page would stand between.
+  returnLostFocus();
   createRoot(mount).render(<RouterProvider router={router} />);
 }

@@ -61,21 +61,6 @@ function AnswerForm({ asked, cancelRef }: AnswerFormProps) {
   );
 }
 
-/**
- * Some buttons show only while the focus is in their row, so that the dialog could not give it back to
- * them: then a neighbour takes it first.
- */
-function returnFocus(opener: HTMLElement | null | undefined): void {
-  if (!opener?.isConnected || document.activeElement !== document.body) return;
-  for (let place = opener.parentElement; place; place = place.parentElement) {
-    const neighbour = [...place.querySelectorAll("button")].find((one) => one.checkVisibility());
-    if (!neighbour) continue;
-    neighbour.focus();
-    opener.focus();
-    return;
-  }
-}
-
 /** Shows the question that `confirm`, `prompt` or `openDialog` asks. */
 export function ConfirmHost() {
   const asked = useStore(question);
@@ -87,12 +72,7 @@ export function ConfirmHost() {
   const isRisky = shown?.kind === "confirm" && toneOf(shown) === "danger";
 
   return (
-    <Dialog
-      open={asked !== null}
-      onOpenChange={(isOpen) => isOpen || asked?.cancel()}
-      // The dialog's own return of the focus comes first.
-      onOpenChangeComplete={(isOpen) => isOpen || setTimeout(returnFocus, 0, shown?.opener)}
-    >
+    <Dialog open={asked !== null} onOpenChange={(isOpen) => isOpen || asked?.cancel()}>
       {shown && (
         <DialogContent
           key={shown.id}

@@ -31,8 +31,6 @@ export interface DialogOptions<Answer> extends QuestionText {
 export type Question = {
   id: number;
   cancel: () => void;
-  /** What the keyboard was on. */
-  opener: HTMLElement | null;
 } & (
   | { kind: "confirm"; options: ConfirmOptions; answer: (isConfirmed: boolean) => void }
   | { kind: "prompt"; options: PromptOptions; answer: (text: string) => void }
@@ -53,7 +51,6 @@ function ask<Name extends Question["kind"], Answer>(
 ): Promise<Answer> {
   question.get()?.cancel();
   const id = ++lastId;
-  const opener = document.querySelector<HTMLElement>(":focus-visible");
   return new Promise((resolve) => {
     const answer = (value: Answer) => {
       if (question.get()?.id !== id) return;
@@ -62,7 +59,7 @@ function ask<Name extends Question["kind"], Answer>(
     };
     const cancel = () => answer(cancelled);
     options.signal?.addEventListener("abort", cancel, { once: true });
-    question.set({ id, kind, options, answer, cancel, opener } as Question);
+    question.set({ id, kind, options, answer, cancel } as Question);
   });
 }
 

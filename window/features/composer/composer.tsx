@@ -104,11 +104,12 @@ export function Composer({
   const isBlocked = busy || Boolean(sendBlocked);
   const { placeholder, queueLabel } = usePlaceholder(staged, isNote, running, canQueue);
 
-  // The user can write at once, also after an answer to the agent or a look at the settings.
+  // The user can write at once, also after an answer to the agent, a look at the settings, or the last
+  // waiting file's removal.
   useEffect(() => {
     if (!isAwaiting && !covered && !hidden && document.activeElement === document.body)
       field.current?.focus();
-  }, [isAwaiting, covered, hidden]);
+  }, [isAwaiting, covered, hidden, staged === 0]);
 
   function handOver(kind: "send" | "queue", take: (text: string) => void) {
     if (!hasContent || busy || canSend?.(kind) === false || sendBlocked) return;

@@ -1,0 +1,71 @@
+/** Where the keyboard was: the element, and what stood beside it and beside everything around it. */
+interface Place {
+  element: HTMLElement;
+  around: { element: Element; siblings: (Element | null)[] }[];
+}
+
+/** How many places are remembered: what goes away may take many of them along. */
+const REMEMBERED = 40;
+
+const CONTROLS = "a[href], button, input, select, textarea, [tabindex='0']";
+
+const hasNoFocus = () => document.activeElement === document.body;
+
+function placeOf(element: HTMLElement): Place {
+  const around: Place["around"] = [];
+  for (let one: Element = element; one.parentElement; one = one.parentElement) {
+    // What lies beside the page itself is no neighbour: dialogs do.
+    if (one.parentElement === document.body) break;
+    around.push({ element: one, siblings: [one.nextElementSibling, one.previousElementSibling] });
+  }
+  return { element, around };
+}
+
+/** Whether a control in it took the focus: those out of sight refuse it. */
+function focusIn(area: Element): boolean {
+  return [...area.querySelectorAll<HTMLElement>(CONTROLS)].some((control) => {
+    control.focus();
+    return !hasNoFocus();
+  });
+}
+
+/** Some buttons show only while the focus is in their row: then a neighbour takes it first. */
+function focusAgain({ element, around }: Place): void {
+  element.focus();
+  if (!hasNoFocus()) return;
+  if (around.some((level) => focusIn(level.element))) element.focus();
+}
+
+/** From a row that has gone to the next one, or else to the one before. */
+function focusNextRow({ around }: Place): boolean {
+  const gone = around.findLast(({ element }) => !element.isConnected);
+  if (!gone?.element.matches("li")) return false;
+  return gone.siblings.some((row) => row?.isConnected && focusIn(row));
+}
+
+/**
+ * Whoever works by keyboard keeps their place when what they were on goes away: a deleted row, a closed
+ * card, a dialog whose opener has gone. The page's own answers to that come first.
+ */
+export function returnLostFocus(): void {
+  let places: Place[] = [];
+  let usesKeyboard = false;
+  addEventListener("keydown", () => (usesKeyboard = true), true);
+  addEventListener("pointerdown", () => (usesKeyboard = false), true);
+  addEventListener("focusin", ({ target }) => {
+    if (!(target instanceof HTMLElement)) return;
+    const others = places.filter(({ element }) => element.isConnected && element !== target);
+    places = [placeOf(target), ...others].slice(0, REMEMBERED);
+  });
+
+  function look(): void {
+    if (!usesKeyboard || !hasNoFocus() || places[0]?.element.isConnected !== false) return;
+    for (const place of places) {
+      if (place.element.isConnected) return focusAgain(place);
+      if (focusNextRow(place)) return;
+    }
+  }
+  new MutationObserver(() => {
+    if (hasNoFocus() && places[0]?.element.isConnected === false) setTimeout(look);
+  }).observe(document.body, { childList: true, subtree: true });
+}

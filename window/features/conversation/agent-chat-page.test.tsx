@@ -5,7 +5,7 @@ import { Snapshot, type TranscriptItem, type UiEvent } from "#harness";
 import { harness, initLocale, queryClient, setServerInfo } from "#window/lib";
 import { AgentChatPage } from "./agent-chat-page.tsx";
 import { EMPTY_AGENT_RUN, sessionSendBlock, type AgentRunState } from "#window/chats";
-import type { ChatLinks } from "./index.ts";
+import type { ArrivingMessage, ChatLinks } from "./index.ts";
 
 class NoObserver {
   observe() {}
@@ -215,22 +215,28 @@ test.each([
 const timesSaid = (text: string) => screen.queryAllByText(text).length;
 
 test("what the user has just said stands there before the chat holds it, and then once", () => {
-  render(
+  const page = (arriving: ArrivingMessage | null) => (
     <QueryClientProvider client={queryClient}>
       <AgentChatPage
         sessionId="s"
-        arriving={{ text: "Hello", since: 5 }}
+        arriving={arriving}
         onRunStateChange={() => {}}
         onDeleted={() => {}}
         links={{} as ChatLinks}
       />
-    </QueryClientProvider>,
+    </QueryClientProvider>
   );
+  const { rerender } = render(page({ text: "Hello", since: 5 }));
   expect(timesSaid("Hello")).toBe(1);
-  const earlier = user("u1", "Good morning");
+  // The chat has taken it, but its stream is late.
+  rerender(page(null));
+  expect(timesSaid("Hello")).toBe(1);
+
+  const earlier = user("u1", "Hello");
   act(() => tell({ type: "snapshot", snapshot: snapshot([earlier], "completed") }));
-  expect(timesSaid("Hello")).toBe(1);
-  const taken = { ...user("u2", "Hello"), ts: 6 };
+  rerender(page({ text: "And now?", since: 7 }));
+  expect(timesSaid("And now?")).toBe(1);
+  const taken = { ...user("u2", "And now?"), ts: 8 };
   act(() => tell({ type: "snapshot", snapshot: snapshot([earlier, taken]) }));
-  expect(timesSaid("Hello")).toBe(1);
+  expect(timesSaid("And now?")).toBe(1);
 });

@@ -45,12 +45,13 @@ export async function tour(
   const watcher = watch(page);
   const report: string[] = [];
 
-  /** Takes it again when something began to load just before. */
+  /** Takes it again when something was loading before or after: either may be in the picture. */
   async function takePicture(name: string): Promise<void> {
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       await watcher.rest();
+      const wasLoading = await watcher.isLoading();
       await page.screenshot({ path: join(folder, `${name}.png`), animations: "disabled" });
-      if (!(await watcher.isLoading())) return;
+      if (!wasLoading && !(await watcher.isLoading())) return;
     }
     report.push(`${name}: still loading`);
   }

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Page, Request } from "playwright-core";
 import { loadAllTexts } from "#catalogue";
+import { isObject } from "#text";
 
 const resources = await loadAllTexts();
 
@@ -9,9 +10,23 @@ const QUIET_MS = 250;
 /** Some screens never stop asking. */
 const LONGEST_WAIT_MS = 8000;
 
-/** Placeholders, and pictures on their way. */
-const LOADING = `[...document.querySelectorAll(".animate-sweep, [aria-busy=true], img")]
-  .some((element) => element.checkVisibility() && !element.complete)`;
+/** The texts that stand for what is on its way, in every language. */
+function loadingTexts(texts: object): string[] {
+  return Object.entries(texts).flatMap(([key, value]: [string, unknown]) => {
+    if (isObject(value)) return loadingTexts(value);
+    return typeof value === "string" && /loading/i.test(key) ? [value] : [];
+  });
+}
+
+/** Placeholders, pictures on their way, and words that say so. */
+const LOADING = `{
+  const words = new Set(${JSON.stringify(loadingTexts(resources))});
+  const isLoading = (element) =>
+    element.matches(".animate-sweep, [aria-busy=true]") ||
+    (element.localName === "img" && !element.complete) ||
+    (!element.childElementCount && words.has(element.textContent));
+  [...document.body.querySelectorAll("*")].some((element) => isLoading(element) && element.checkVisibility());
+}`;
 
 const THIS_COMPUTER = /^(data:|blob:|https?:\/\/(127\.0\.0\.1|[\w.]*localhost)[:/])/;
 

@@ -1,5 +1,5 @@
 import { ChevronDown } from "lucide-react";
-import { useState, type ReactNode } from "react";
+import { useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from "react";
 import { Button, classes, keepFocus, RovingList, useDismiss, type ButtonProps } from "#window/ui";
 
 /** What opens above a control of the composer. */
@@ -26,6 +26,19 @@ interface ChipMenuProps extends Omit<ButtonProps, "children"> {
   children: (close: () => void) => ReactNode;
 }
 
+/** Whoever opens a menu by keyboard goes on inside it, also when a choice leads to other rows. */
+function useMenuFocus(isOpen: boolean, anchor: RefObject<HTMLElement | null>): void {
+  const wasOpen = useRef(false);
+  useLayoutEffect(() => {
+    const isJustOpened = isOpen && !wasOpen.current;
+    wasOpen.current = isOpen;
+    const { activeElement, body } = document;
+    const [chip, menu] = anchor.current!.children;
+    if (activeElement === body || (isJustOpened && activeElement === chip))
+      menu?.querySelector<HTMLElement>("[tabindex='0']")?.focus();
+  });
+}
+
 /** A chip with a menu above it. The pointer never takes the focus from the composer's field. */
 export function ChipMenu({
   icon,
@@ -37,6 +50,7 @@ export function ChipMenu({
   ...button
 }: ChipMenuProps) {
   const { isOpen, close, anchor, toggle } = useChipMenu();
+  useMenuFocus(isOpen, anchor);
   return (
     <div ref={anchor} className="relative flex min-w-0" onMouseDown={keepFocus}>
       <Button

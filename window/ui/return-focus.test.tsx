@@ -36,20 +36,22 @@ async function press(name: string): Promise<void> {
   fireEvent.click(button);
 }
 
-const hasFocus = (name: string) =>
-  expect.poll(() => document.activeElement?.textContent).toBe(name);
+const focused = () => document.activeElement?.textContent;
 
 test("the keyboard goes on beside a deleted row, and where a closed panel was opened", async () => {
   returnLostFocus();
   render(<Page />);
   await press("Delete two");
   await press("删除");
-  await hasFocus("three");
+  await expect.poll(focused).toBe("three");
   await press("Delete three");
   await press("删除");
-  await hasFocus("one");
+  await expect.poll(focused).toBe("one");
+  await press("Delete one");
+  await press("删除");
+  await expect.poll(focused).toBe("Open");
 
   await press("Open");
   await press("Close");
-  await hasFocus("Open");
+  await expect.poll(focused).toBe("Open");
 });

@@ -36,11 +36,14 @@ function focusAgain({ element, around }: Place): void {
   if (around.some((level) => focusIn(level.element))) element.focus();
 }
 
-/** From a row that has gone to the next one, or else to the one before. */
+/** From a row that has gone to the next one, else to the one before, else to what is around the list. */
 function focusNextRow({ around }: Place): boolean {
-  const gone = around.findLast(({ element }) => !element.isConnected);
-  if (!gone?.element.matches("li")) return false;
-  return gone.siblings.some((row) => row?.isConnected && focusIn(row));
+  const at = around.findLastIndex(({ element }) => !element.isConnected && element.matches("li"));
+  if (at < 0) return false;
+  const rest = around.slice(at).find(({ element }) => element.isConnected);
+  return [...around[at]!.siblings, rest?.element].some(
+    (area) => area?.isConnected && focusIn(area),
+  );
 }
 
 /**
@@ -60,10 +63,8 @@ export function returnLostFocus(): void {
 
   function look(): void {
     if (!usesKeyboard || !hasNoFocus() || places[0]?.element.isConnected !== false) return;
-    for (const place of places) {
-      if (place.element.isConnected) return focusAgain(place);
-      if (focusNextRow(place)) return;
-    }
+    const place = places.find((one) => one.element.isConnected || focusNextRow(one));
+    if (place?.element.isConnected) focusAgain(place);
   }
   new MutationObserver(() => {
     if (hasNoFocus() && places[0]?.element.isConnected === false) setTimeout(look);

@@ -104,12 +104,11 @@ export function Composer({
   const isBlocked = busy || Boolean(sendBlocked);
   const { placeholder, queueLabel } = usePlaceholder(staged, isNote, running, canQueue);
 
-  // The user can write at once, also after an answer to the agent, a look at the settings, or the last
-  // waiting file's removal.
+  // The user can write at once, also after an answer to the agent or a look at the settings.
   useEffect(() => {
     if (!isAwaiting && !covered && !hidden && document.activeElement === document.body)
       field.current?.focus();
-  }, [isAwaiting, covered, hidden, staged === 0]);
+  }, [isAwaiting, covered, hidden]);
 
   function handOver(kind: "send" | "queue", take: (text: string) => void) {
     if (!hasContent || busy || canSend?.(kind) === false || sendBlocked) return;

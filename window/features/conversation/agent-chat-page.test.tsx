@@ -214,27 +214,28 @@ test.each([
 
 const timesSaid = (text: string) => screen.queryAllByText(text).length;
 
+const pageWith = (arriving: ArrivingMessage | null) => (
+  <QueryClientProvider client={queryClient}>
+    <AgentChatPage
+      sessionId="s"
+      arriving={arriving}
+      onRunStateChange={() => {}}
+      onDeleted={() => {}}
+      links={{} as ChatLinks}
+    />
+  </QueryClientProvider>
+);
+
 test("what the user has just said stands there before the chat holds it, and then once", () => {
-  const page = (arriving: ArrivingMessage | null) => (
-    <QueryClientProvider client={queryClient}>
-      <AgentChatPage
-        sessionId="s"
-        arriving={arriving}
-        onRunStateChange={() => {}}
-        onDeleted={() => {}}
-        links={{} as ChatLinks}
-      />
-    </QueryClientProvider>
-  );
-  const { rerender } = render(page({ text: "Hello", since: 5 }));
+  const { rerender } = render(pageWith({ text: "Hello", since: 5 }));
   expect(timesSaid("Hello")).toBe(1);
   // The chat has taken it, but its stream is late.
-  rerender(page(null));
+  rerender(pageWith(null));
   expect(timesSaid("Hello")).toBe(1);
 
   const earlier = user("u1", "Hello");
   act(() => tell({ type: "snapshot", snapshot: snapshot([earlier], "completed") }));
-  rerender(page({ text: "And now?", since: 7 }));
+  rerender(pageWith({ text: "And now?", since: 7 }));
   expect(timesSaid("And now?")).toBe(1);
   const taken = { ...user("u2", "And now?"), ts: 8 };
   act(() => tell({ type: "snapshot", snapshot: snapshot([earlier, taken]) }));

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -15,6 +15,13 @@ test("a folder has one program, which hears of every later one", async () => {
     expect(await claimFolder(folder, () => {})).toBe(false);
     await heard.promise;
   }
+});
+
+test("whatever has taken the doorbell's place keeps nobody out of the folder", async () => {
+  const root = mkdtempSync(join(tmpdir(), "kestrilon-instance-"));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  mkdirSync(join(root, "instance.sock"));
+  expect(await claimFolder(root, () => {})).toBe(true);
 });
 
 test("a full disk keeps nobody out of the folder", () => {

@@ -64,7 +64,11 @@ export async function claimFolder(folder: string, onSecond: () => unknown): Prom
     await wait(100);
     lock = tryLock(folder);
   }
-  if (process.platform !== "win32") rmSync(path, { force: true });
+  try {
+    if (process.platform !== "win32") rmSync(path, { force: true });
+  } catch {
+    // Another user has taken its name among the temporary files.
+  }
   const server = createServer((socket) => {
     socket.on("error", () => {});
     Promise.try(onSecond).then(

@@ -73,7 +73,8 @@ export function IngestProgress({ onOpenModels, onOpenSource }: IngestProgressPro
   const chips = Object.entries({
     running: counts.running,
     waiting: counts.waiting,
-    toProcess: broken.length,
+    // Only the first of them are listed.
+    toProcess: counts.failed + counts.interrupted,
   }).filter(([, count]) => count > 0) as ["running" | "waiting" | "toProcess", number][];
   return (
     <section aria-label={t("activity.progress")} className="space-y-2.5">

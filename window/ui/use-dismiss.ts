@@ -1,8 +1,9 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 
 /**
- * Closes what is open at Escape, and at a press outside the element that takes the returned ref. A focus that
- * closing takes away returns to where it was at the opening.
+ * Closes what is open at Escape, and at a press or a focus outside the element that takes the returned ref:
+ * it would cover the controls that Tab reaches next. A focus that closing takes away returns to where it was
+ * at the opening.
  */
 export function useDismiss<Inside extends HTMLElement>(isOpen: boolean, onDismiss: () => void) {
   const inside = useRef<Inside>(null);
@@ -12,8 +13,9 @@ export function useDismiss<Inside extends HTMLElement>(isOpen: boolean, onDismis
     const opener = document.activeElement;
     const listening = new AbortController();
     const { signal } = listening;
-    const press = ({ target }: MouseEvent) => inside.current?.contains(target as Node) || dismiss();
-    addEventListener("mousedown", press, { signal, capture: true });
+    const leave = ({ target }: Event) => inside.current?.contains(target as Node) || dismiss();
+    addEventListener("mousedown", leave, { signal, capture: true });
+    addEventListener("focusin", leave, { signal });
     addEventListener(
       "keydown",
       ({ key, isComposing }) => key === "Escape" && !isComposing && dismiss(),

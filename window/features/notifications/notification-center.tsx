@@ -1,5 +1,5 @@
 import { Bell } from "lucide-react";
-import { useRef, useState, type FocusEvent } from "react";
+import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { NotificationContext, NotificationRefusal, NotificationTarget } from "#api";
 import { useProfiles } from "#window/lib";
@@ -71,14 +71,9 @@ function ProfileBell({
     else refuse(navigation.error);
   });
 
-  // Left open, the panel would cover the controls that Tab reaches next.
-  function closeOnLeaving({ currentTarget, relatedTarget }: FocusEvent): void {
-    if (relatedTarget && !currentTarget.contains(relatedTarget)) setIsOpen(false);
-  }
-
   const { total } = counts;
   return (
-    <div ref={inside} className="relative flex" onBlur={closeOnLeaving}>
+    <div ref={inside} className="relative flex">
       <NamedIconButton
         icon={Bell}
         label={total > 0 ? `${t("title")} · ${t("unread", { count: total })}` : t("title")}

@@ -86,7 +86,13 @@ function decideWrite(input: PolicyInput): Decision {
   if (!targets(input).some(({ path }) => RUNS_COMMANDS.test(fs.display(path)))) {
     return { kind: "allow", mode };
   }
-  return { ...askFor(mode, "要改会让其他程序自动运行命令的文件"), askCode: "runs_commands" };
+  return {
+    kind: "ask",
+    reason: "要改会让其他程序自动运行命令的文件",
+    askCode: "runs_commands",
+    mode,
+    permissions: { sandbox: null, paths: [], memoryWrite: false },
+  };
 }
 
 function decideEscalation(input: PolicyInput, { sandbox, justification }: Escalation): Decision {

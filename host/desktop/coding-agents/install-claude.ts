@@ -16,9 +16,17 @@ export async function installClaude(
   client: InstalledClient,
 ): Promise<void> {
   const file = configurationFile(client);
-  const add = (header: string) => {
-    const server = ["--transport", "http", name, url, "--header", `Authorization: ${header}`];
-    return runClaude(client, ["mcp", "add", "--scope", "user", ...server]);
+  const add = async (header: string) => {
+    const entry = { type: "http", url, headers: { Authorization: header } };
+    try {
+      // Every user of the computer can read a command line.
+      const command = ["mcp", "add-json", "--scope", "user", name, "-"];
+      await runClaude(client, command, JSON.stringify(entry));
+    } catch {
+      // Older versions take nothing from their input.
+      const server = ["--transport", "http", name, url, "--header", `Authorization: ${header}`];
+      await runClaude(client, ["mcp", "add", "--scope", "user", ...server]);
+    }
   };
   const old = await readClaudeEntry(file, name);
   if (old === undefined) {
@@ -57,8 +65,13 @@ async function readClaudeEntry(file: string, name: string): Promise<unknown> {
 }
 
 /** Fails with the command's error output. */
-async function runClaude({ executable, cwd, env }: InstalledClient, args: string[]): Promise<void> {
-  const child = spawnCli(executable, args, { cwd, env, stdio: ["ignore", "ignore", "pipe"] });
+async function runClaude(
+  { executable, cwd, env }: InstalledClient,
+  args: string[],
+  input = "",
+): Promise<void> {
+  const child = spawnCli(executable, args, { cwd, env, stdio: ["pipe", "ignore", "pipe"] });
+  child.stdin?.on("error", () => {}).end(input); // One that doesn't read it may be gone already.
   let stderr = "";
   child.stderr?.setEncoding("utf8").on("data", (chunk: string) => {
     stderr = (stderr + chunk).slice(-STDERR_LIMIT);

@@ -87,10 +87,23 @@ test.each([
 ])("when Claude Code says %j of the new token, the old entry is back", async (said, code) => {
   const { install, configuration, home } = computerWith("claude");
   await install("1");
-  const refuse = `case "$*" in *${tokenOf("2")}*) echo "${said}" >&2; exit 1;; esac`;
-  replaceCommand(home, "claude", `${refuse}\nexec "${AGENT_PROGRAMS.claude}" "$@"`);
+  const refuse = `input=$(cat); case "$*$input" in *${tokenOf("2")}*) echo "${said}" >&2; exit 1;; esac`;
+  const real = `printf %s "$input" | "${AGENT_PROGRAMS.claude}" "$@"`;
+  replaceCommand(home, "claude", `${refuse}\n${real}`);
   expect(await install("2")).toBe(code);
   expect(configuration()).toContain(tokenOf("1"));
+});
+
+test("Claude Code gets the token where no other user can read it, unless it is too old for that", async () => {
+  const { install, configuration, home } = computerWith("claude");
+  const seen = join(home, "seen");
+  const real = `echo "$*" >> "${seen}"\nexec "${AGENT_PROGRAMS.claude}" "$@"`;
+  replaceCommand(home, "claude", real);
+  expect(await install("1")).toBeUndefined();
+  expect(readFileSync(seen, "utf8")).not.toContain("qz_ext_");
+  replaceCommand(home, "claude", `case "$*" in *add-json*) exit 1;; esac\n${real}`);
+  expect(await install("2")).toBeUndefined();
+  expect(configuration()).toContain(tokenOf("2"));
 });
 
 test("a client that is not installed is reported as missing", async () => {

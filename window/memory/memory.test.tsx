@@ -14,6 +14,7 @@ import { ClaimItem, EvidenceItem, type TimelineItem } from "#api";
 import { initLocale, queryClient, setServerInfo } from "#window/lib";
 import { ConfirmHost, Toaster } from "#window/ui";
 import {
+  CardSection,
   intervalRangeLabel,
   MemoryClaims,
   memoryManagementPrompt,
@@ -210,6 +211,17 @@ const actions = (id: string, onForgotten?: () => void) =>
   framed(
     <MemoryPolicyActions kind="event" id={id} callPolicy="normal" onForgotten={onForgotten} />,
   );
+
+test("a section of very many rows draws them in steps", () => {
+  const rows = Array.from({ length: 250 }, (_, n) => <li key={n}>{n}</li>);
+  render(framed(<CardSection title="Knowledge">{rows}</CardSection>));
+  for (const drawn of [100, 200]) {
+    expect(screen.getAllByRole("listitem")).toHaveLength(drawn);
+    fireEvent.click(screen.getByRole("button", { name: "Show more" }));
+  }
+  expect(screen.getAllByRole("listitem")).toHaveLength(250);
+  expect(screen.queryByRole("button", { name: "Show more" })).toBeNull();
+});
 
 test("two presses send one request, and its refusal is told in the server's words", async () => {
   render(actions("e1"));

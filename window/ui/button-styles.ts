@@ -34,7 +34,7 @@ const variants = {
 
   candidate:
     "border-ink/25 font-normal text-paper hover:border-ink/50 data-[tone=danger]:border-error data-[tone=danger]:text-error",
-  menu: `${stacked} flex-col items-start gap-0.5 rounded-[10px] border-0 px-2.5 py-1.5 hover:bg-ink/6 data-[active=true]:bg-ink/8`,
+  menu: `${stacked} flex-col items-start gap-0.5 rounded-[10px] border-0 px-2.5 py-1.5 [--ring-offset:-2px] hover:bg-ink/6 data-[active=true]:bg-ink/8`,
   card: `${stacked} gap-3 border-ink/15 px-3.5 py-3 hover:border-ink/35 disabled:pointer-events-auto disabled:cursor-not-allowed data-[active=true]:border-accent data-[active=true]:bg-accent/10`,
   row: `${stacked} gap-3 rounded-[3px] border-0 px-0 py-[11px]`,
   "icon-ghost":

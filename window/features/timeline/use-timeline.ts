@@ -8,6 +8,7 @@ import {
   periodOfKey,
   type Granularity,
 } from "#vocabulary";
+import { useToday } from "#window/lib";
 import {
   axisOf,
   drill,
@@ -40,6 +41,7 @@ export function useTimeline(
   const choose = (gran: Granularity, window?: TimelineWindow) =>
     setChosen((all) => ({ ...all, [gran]: window }));
 
+  useToday(); // Up to which the axis reaches.
   const axis = axisOf(response, zoom);
   const shown = shownWindow(chosen[zoom], axis);
   const periods = periodsIn(shown, axis);

@@ -2,7 +2,7 @@ import { Trash2 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ApprovalKind, SessionHeader, Snapshot } from "#harness";
 import { askDeleteSession, pickCwd, waitingLabel } from "#window/chats";
-import { cwdLabel, formatRelativeDay, harness, i18n, tildeCwd } from "#window/lib";
+import { cwdLabel, harness, i18n, tildeCwd, useRelativeDay } from "#window/lib";
 import { Button, FolderIcon, GlassIconButton, toast, toastError } from "#window/ui";
 import { firstUserText } from "../transcript/groups.ts";
 import { SessionMenu } from "./session-menu.tsx";
@@ -58,9 +58,10 @@ function SessionMeta({
   const isRunning = run.status === "running";
   // The header arrives only when something in it changes, not with every message.
   const changedAt = Math.max(header.updatedAt, transcript.at(-1)?.ts ?? 0);
+  const changed = useRelativeDay(new Date(changedAt).toISOString());
   return (
     <>
-      <span className="shrink-0">{formatRelativeDay(new Date(changedAt).toISOString())}</span>
+      <span className="shrink-0">{changed}</span>
       {isRunning && (
         <span className={`flex shrink-0 items-center gap-1.5 ${waiting ? "text-warning" : ""}`}>
           <span aria-hidden className="size-1.5 animate-breathe rounded-full bg-current" />

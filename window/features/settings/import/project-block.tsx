@@ -2,7 +2,7 @@ import { Check, ChevronRight, Minus } from "lucide-react";
 import { memo } from "react";
 import { useTranslation } from "react-i18next";
 import type { CliProject, CliSessionItem } from "#api";
-import { formatRelativeDay, formatWordCount } from "#window/lib";
+import { formatWordCount, useRelativeDay } from "#window/lib";
 import { Checkbox, classes } from "#window/ui";
 import type { OnPick, Picks } from "./picks.ts";
 
@@ -17,7 +17,7 @@ function parentsOf(cwd: string): string {
 const SessionFacts = memo(function SessionFacts({ session }: { session: CliSessionItem }) {
   const { t } = useTranslation("settings", { keyPrefix: "importPage" });
   const { title, lastAt, turns, chars, importedSourceId } = session;
-  const facts = [formatRelativeDay(lastAt), t("turns", { count: turns }), formatWordCount(chars)];
+  const facts = [useRelativeDay(lastAt), t("turns", { count: turns }), formatWordCount(chars)];
   return (
     <span className="min-w-0 flex-1">
       <span className="block truncate text-[12.5px]" title={title}>

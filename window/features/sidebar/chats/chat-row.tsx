@@ -9,7 +9,7 @@ import {
   isSessionArchived,
   useSetSessionArchived,
 } from "#window/chats";
-import { agentLabel, formatRelativeDay, harness, i18n, refreshSessionLists } from "#window/lib";
+import { agentLabel, harness, i18n, refreshSessionLists, useRelativeDay } from "#window/lib";
 import { classes, NamedIconButton, prompt, toastError } from "#window/ui";
 import { ActivityTag } from "./activity-tag.tsx";
 
@@ -50,6 +50,7 @@ const ChatRow = memo(function ChatRow({
 }: ChatActions & { chat: SessionListItem; isSelected: boolean }) {
   const { t } = useTranslation(["agent", "common"]);
   const { sessionId } = chat;
+  const changed = useRelativeDay(new Date(chat.updatedAt).toISOString());
   const setArchived = useSetSessionArchived();
   const isArchived = isSessionArchived(chat);
   const busy =
@@ -86,7 +87,7 @@ const ChatRow = memo(function ChatRow({
           </span>
         </span>
         <span className="flex justify-between gap-3 text-[11px] text-hint tabular-nums">
-          {formatRelativeDay(new Date(chat.updatedAt).toISOString())}
+          {changed}
           <ActivityTag {...chat.activity} />
         </span>
       </button>

@@ -3,7 +3,7 @@ import { MessageSquare } from "lucide-react";
 import { memo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { UnsavedAttachment } from "#harness";
-import { formatBytes, formatRelativeDay, harness, queryKeys } from "#window/lib";
+import { formatBytes, harness, queryKeys, useRelativeDay } from "#window/lib";
 import { Button, Checkbox, classes, Spinner, useChange } from "#window/ui";
 
 const keyOf = ({ sessionId, attachment }: UnsavedAttachment) => `${sessionId}:${attachment.id}`;
@@ -33,6 +33,7 @@ function RawFile({
   onOpenChat,
 }: RawFileProps) {
   const { t } = useTranslation("sidebar");
+  const given = useRelativeDay(new Date(at).toISOString());
   const from = t("rawFiles.from", { title: sessionTitle || t("rawFiles.untitledSession") });
   return (
     <li className={classes("rounded-card px-2.5 py-1.5", isChosen && "bg-accent/10")}>
@@ -57,7 +58,7 @@ function RawFile({
         onClick={onOpenChat}
       >
         <MessageSquare size={10} aria-hidden />
-        <span className="truncate">{`${formatRelativeDay(new Date(at).toISOString())} · ${from}`}</span>
+        <span className="truncate">{`${given} · ${from}`}</span>
       </Button>
     </li>
   );

@@ -268,8 +268,8 @@ test("without the model's files recall goes by words and says so; once they are 
   warn.mockRestore();
 
   putSmallModel(folder);
-  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 30_000 });
-  // Half a minute later a question is enough to try again.
+  // Half a minute later a question is enough to try again, whichever way the clock was set meanwhile.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3_600_000 });
   await ask({ query: "pottery" });
   await vi.waitFor(() => expect(index.status).toBe("ready"), 60_000);
   expect(found(await ask({ query: "pottery" }))).toContain(memoryId);

@@ -69,7 +69,7 @@ export class SemanticRetrieval {
     if (this.#isClosed) return;
     this.#isDirty = true;
     if (this.#job || this.#delay) return;
-    const untilRetry = this.#hasFailed ? this.#lastAttempt + RETRY_MS - Date.now() : 0;
+    const untilRetry = this.#hasFailed ? RETRY_MS - this.#sinceAttempt : 0;
     const delay = Math.max(REBUILD_DELAY_MS, untilRetry);
     this.#delay = setTimeout(() => void this.rebuild(), delay).unref();
   }
@@ -100,7 +100,7 @@ export class SemanticRetrieval {
     if (this.#isClosed || signal?.aborted || !query.trim() || query.length > LONGEST_QUESTION) {
       return notSearched("unavailable");
     }
-    if (this.#hasFailed && Date.now() - this.#lastAttempt >= RETRY_MS) this.schedule();
+    if (this.#hasFailed && this.#sinceAttempt >= RETRY_MS) this.schedule();
     if (this.#workers.readings >= MOST_READINGS) return this.#tooBusy();
     if (!this.#hasVectors()) {
       return { ...notSearched(this.status), searched: this.status === "ready" };
@@ -127,6 +127,11 @@ export class SemanticRetrieval {
 
   get #isClosed(): boolean {
     return this.#closing.signal.aborted;
+  }
+
+  /** A clock that was set back is taken for a long time: it must not hold up the next attempt. */
+  get #sinceAttempt(): number {
+    return Math.abs(Date.now() - this.#lastAttempt);
   }
 
   #hasVectors(): boolean {

@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { getEventListeners } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -66,13 +67,16 @@ test("a text that can't be read fails alone, too many at once fail before anythi
 });
 
 test("a closed embedder fails what it still had to do, and a broken model is no endless wait", async () => {
-  const closing = createLocalEmbedder(options);
+  const { signal } = new AbortController();
+  const closing = createLocalEmbedder({ ...options, signal });
   await closing.warm();
   const unanswered = closing.embed(["rain"]).catch((error: Error) => error.message);
   await new Promise(setImmediate);
   await closing.close();
   expect(await unanswered).toBe("embedding_worker_stopped");
   await expect(closing.embed(["rain"])).rejects.toThrow("embedding_closed");
+  // A library that stays open for weeks outlives many embedders.
+  expect(getEventListeners(signal, "abort")).toEqual([]);
 
   const broken = createLocalEmbedder({ ...options, workerPath: "./nothing-here.mjs" });
   onTestFinished(() => broken.close());

@@ -45,7 +45,7 @@ export function createLocalEmbedder(options: EmbedderOptions): LocalEmbedder {
 
   const { signal } = options;
   if (signal?.aborted) void close();
-  else signal?.addEventListener("abort", () => void close(), { once: true });
+  else signal?.addEventListener("abort", () => void close(), { signal: closing.signal });
 
   return {
     async embed(texts) {

@@ -7,6 +7,7 @@ import { linkedChat } from "./linked-chat.ts";
 import type { LiveSession, Sessions } from "./live-session.ts";
 import { append, revisionOf, take } from "./log-writer.ts";
 import { closingEvents } from "./recovery.ts";
+import { unloadRested } from "./unloading.ts";
 
 /** So few that the window's other requests don't wait, however long the tools' outputs are. */
 const SLICE = 100;
@@ -15,7 +16,12 @@ const SLICE = 100;
 export async function load(sessions: Sessions, sessionId: SessionId): Promise<LiveSession> {
   if (sessions.closing) throw new SessionNotFoundError(sessionId);
   const loaded = sessions.loaded.get(sessionId);
-  if (loaded) return loaded;
+  if (loaded) {
+    // The last used stands last.
+    sessions.loaded.delete(sessionId);
+    sessions.loaded.set(sessionId, loaded);
+    return loaded;
+  }
   const running = sessions.loading.get(sessionId);
   if (running) return running;
   const loading = read(sessions, sessionId).finally(() => sessions.loading.delete(sessionId));
@@ -35,8 +41,8 @@ async function read(sessions: Sessions, sessionId: SessionId): Promise<LiveSessi
   const closing = closingEvents(live);
   if (closing.length > 0) append(live, closing);
   live.memory.loaded();
-  live.completeSince = revisionOf(live);
   sessions.loaded.set(sessionId, live);
+  unloadRested(sessions);
   return live;
 }
 
@@ -61,7 +67,7 @@ function newLive(sessions: Sessions, header: SessionHeader): LiveSession {
     view: emptyView(header),
     listeners: new Set(),
     outbox: [],
-    completeSince: 0,
+    completeSince: Infinity,
     provider: null,
     opening: null,
     idleTimer: null,

@@ -189,7 +189,10 @@ export async function createSessionManager(
     rename: on(rename),
     archive: on(archive),
     unarchive: on(unarchive),
-    delete: (sessionId) => deleteSession(sessions, sessionId),
+    async delete(sessionId) {
+      await deleteSession(sessions, sessionId);
+      memory.forget(sessionId);
+    },
     setCwd: on(setCwd),
     setModel: on(setModel),
     setMode: on(setMode),

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import type { CallId, MemoryRefs, SessionEvent, SessionEventOf } from "#harness";
+import type { CallId, MemoryRefs, SessionEvent, SessionEventOf, SessionId } from "#harness";
 import type { MemoryChangedEvent } from "#memory";
-import type { MemoryAnswerNotice, SessionAuth, SessionResolver } from "#tools";
+import type { MemoryAnswerNotice, MemoryReadSet, SessionAuth, SessionResolver } from "#tools";
 import { answerNotice } from "./answer-notice.ts";
 import { Conversation } from "./conversation.ts";
 import type { LinkedChat } from "./linked-chat.ts";
@@ -29,6 +29,19 @@ export interface SessionMemory {
   softOnlyEnded(): void;
   /** The session is no longer loaded. */
   close(): void;
+  /** The same for one that may be loaded again: it will hear then what has changed meanwhile. */
+  rest(): void;
+}
+
+/** Why what a session has read doesn't hold any more. */
+type Overtaken = Pick<
+  SessionEventOf<"memory/context-invalidated">,
+  "libraryId" | "revision" | "hits" | "reason"
+>;
+
+interface Resting {
+  reads: MemoryReadSet;
+  overtaken: Overtaken | null;
 }
 
 export type RunEndEvent = SessionEventOf<"run/completed" | "run/failed" | "run/interrupted">;
@@ -43,15 +56,27 @@ export type MemoryAnswerObserver = (notice: MemoryAnswerNotice) => unknown;
 /** Between the chats and the memory library: the host connects the two. */
 export class MemoryLink {
   readonly #sessions = new Map<string, LinkedSession>();
+  readonly #resting = new Map<SessionId, Resting>();
   #known: Pick<MemoryChangedEvent, "libraryId" | "revision"> | null = null;
   #observer: MemoryAnswerObserver | null = null;
 
   readonly open: OpenSessionMemory = (chat) =>
     new LinkedSession(chat, {
-      loaded: (session) => this.#sessions.set(session.token, session),
+      loaded: (session) => {
+        this.#sessions.set(session.token, session);
+        const rested = this.#resting.get(chat.id);
+        this.forget(chat.id);
+        return rested;
+      },
       answered: (notice) => this.#answered(notice),
       closed: ({ token }) => this.#sessions.delete(token),
+      rested: (reads) => this.#resting.set(chat.id, { reads, overtaken: null }),
     });
+
+  /** The session at rest was deleted. */
+  forget(id: SessionId): void {
+    this.#resting.delete(id);
+  }
 
   readonly resolveMemoryToken: SessionResolver = (token) => this.#sessions.get(token)?.auth ?? null;
 
@@ -60,7 +85,10 @@ export class MemoryLink {
     const hasGap = this.#known?.libraryId === libraryId && revision > this.#known.revision + 1;
     this.#known = { libraryId, revision };
     if (!hasGap && UNCHANGED_REASONS.includes(reason)) return;
-    for (const session of this.#sessions.values()) session.memoryChanged({ event, hasGap });
+    const change = { event, hasGap };
+    for (const session of this.#sessions.values()) session.memoryChanged(change);
+    for (const [id, rested] of this.#resting)
+      rested.overtaken ??= overtaken(id, rested.reads, change);
   };
 
   setMemoryAnswerObserver(observer: MemoryAnswerObserver | null): void {
@@ -77,10 +105,11 @@ export class MemoryLink {
 }
 
 interface LinkEvents {
-  /** From now on the session can be found by its token, and hears of changes. */
-  loaded(session: LinkedSession): void;
+  /** From now on the session can be found by its token, and hears of changes. Answers how it has rested. */
+  loaded(session: LinkedSession): Resting | undefined;
   answered(notice: () => MemoryAnswerNotice): void;
   closed(session: LinkedSession): void;
+  rested(reads: MemoryReadSet): void;
 }
 
 class LinkedSession implements SessionMemory {
@@ -110,9 +139,10 @@ class LinkedSession implements SessionMemory {
   }
 
   loaded(): void {
-    this.#events.loaded(this);
+    const rested = this.#events.loaded(this);
     // What changed while the program was closed cannot be known.
-    this.#forget("revision-gap");
+    if (!rested) this.#forget("revision-gap");
+    else if (rested.overtaken) this.#invalidate(rested.overtaken);
   }
 
   refsOf({ callId, output }: { callId: CallId; output: unknown }): MemoryRefs | null {
@@ -135,25 +165,20 @@ class LinkedSession implements SessionMemory {
     this.#events.closed(this);
   }
 
+  rest(): void {
+    this.close();
+    this.#events.rested(this.#conversation.reads);
+  }
+
   memoryChanged(change: LibraryChange): void {
     this.#openReads.changed(change);
     this.#compare(change);
   }
 
   /** Whether what the agent has read still holds. */
-  #compare({ event, hasGap }: LibraryChange): void {
-    const { libraryId, revision, changed, origin } = event;
-    const { reads } = this.#conversation;
-    if (!holdsReads(reads)) return;
-    if (origin?.sessionId === this.#chat.id && !hasGap) return;
-    if (reads.libraryId && reads.libraryId !== libraryId) {
-      this.#invalidate({ libraryId, revision, hits: 0, reason: "library-changed" });
-    } else if (hasGap || reads.opaque) {
-      this.#invalidate({ libraryId, revision, hits: 0, reason: "revision-gap" });
-    } else {
-      const hits = intersectChanged(reads, changed);
-      if (hits > 0) this.#invalidate({ libraryId, revision, hits, reason: "changed" });
-    }
+  #compare(change: LibraryChange): void {
+    const found = overtaken(this.#chat.id, this.#conversation.reads, change);
+    if (found) this.#invalidate(found);
   }
 
   #forget(reason: "revision-gap" | "soft-only-off"): void {
@@ -168,16 +193,25 @@ class LinkedSession implements SessionMemory {
   }
 
   /** The next run begins anew; a running one would answer from what is no longer true. */
-  #invalidate(
-    change: Pick<
-      SessionEventOf<"memory/context-invalidated">,
-      "libraryId" | "revision" | "hits" | "reason"
-    >,
-  ): void {
+  #invalidate(change: Overtaken): void {
     const chat = this.#chat;
     if (chat.isClosed() || chat.view.run.memoryStale) return;
     const runId = chat.runningRun();
     chat.record({ type: "memory/context-invalidated", runId, ...change });
     if (runId) chat.stopStaleRun();
   }
+}
+
+function overtaken(
+  id: SessionId,
+  reads: MemoryReadSet,
+  { event, hasGap }: LibraryChange,
+): Overtaken | null {
+  const { libraryId, revision, changed, origin } = event;
+  if (!holdsReads(reads) || (origin?.sessionId === id && !hasGap)) return null;
+  if (reads.libraryId && reads.libraryId !== libraryId)
+    return { libraryId, revision, hits: 0, reason: "library-changed" };
+  if (hasGap || reads.opaque) return { libraryId, revision, hits: 0, reason: "revision-gap" };
+  const hits = intersectChanged(reads, changed);
+  return hits > 0 ? { libraryId, revision, hits, reason: "changed" } : null;
 }

@@ -14,6 +14,7 @@ import {
 import {
   classifyProviderError,
   modelErrorText,
+  redacted,
   type ProviderErrorInfo,
 } from "./provider-errors.ts";
 
@@ -209,11 +210,10 @@ function settleCounts(counts: Record<string, unknown> | AssistantMessage["usage"
   }
 }
 
-/** Some vendors repeat a refused key in their answer, and errors are logged and stored. */
 async function withoutKey(
   text: string | undefined,
   { models, model }: ModelCall,
 ): Promise<string | undefined> {
   const key = (await models.getAuth(model).catch(() => undefined))?.auth.apiKey;
-  return key && key.length >= 8 ? text?.replaceAll(key, "[REDACTED]") : text;
+  return text && redacted(text, key);
 }

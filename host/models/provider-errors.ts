@@ -86,6 +86,10 @@ function isRetryable(category: ProviderErrorCategory, failed: AssistantMessage):
   return (category === "rate_limit" || category === "unknown") && isRetryableAssistantError(failed);
 }
 
+/** Some vendors repeat a refused key in their answer, and errors are logged and stored. */
+export const redacted = (text: string, key: string | undefined): string =>
+  key && key.length >= 8 ? text.replaceAll(key, "[REDACTED]") : text;
+
 /** The vendor's own sentence in a raw error text; the client may add request details after the body. */
 export function vendorMessage(text: string): string | null {
   const start = text.indexOf("{");

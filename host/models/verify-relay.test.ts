@@ -71,6 +71,12 @@ test("a refused key is spared for ten minutes, another one is not", async () => 
   expect(fetch).toHaveBeenCalledTimes(3);
 });
 
+test("a key that the relay repeats goes no further", async () => {
+  const { judge, useKey } = await client(reply(401, { error: "Unknown key: secret-key" }));
+  await useKey("secret-key");
+  expect(await judge()).toMatchObject({ message: "Unknown key: [REDACTED]" });
+});
+
 test("a busy relay is asked twice", async () => {
   const { judge, fetch } = await client(reply(503), reply(429), reply(200, "?"));
   expect(await judge()).toMatchObject({ reason: "busy", message: "HTTP 429" });

@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Verifier, VerifyAnswer, VerifyOutcome, VerifyRequest } from "#engine";
 import { isObject, parseObject } from "#text";
 import type { CredentialStore, Fetch } from "./client.ts";
+import { redacted } from "./provider-errors.ts";
 import { RELAY_PROVIDER_ID } from "./relay.ts";
 
 const VERIFY_TIMEOUT_MS = 120_000;
@@ -96,7 +97,7 @@ export function createVerifyRelayClient(options: VerifyRelayOptions): Verifier {
       }
 
       const reply = await ask(request, key, signal);
-      const outcome = "status" in reply ? readReply(reply) : reply;
+      const outcome = "status" in reply ? readReply(reply, key) : reply;
       const latencyMs = now() - startedAt;
       if (!("reason" in outcome)) return { ok: true, ...outcome, latencyMs };
       if (outcome.reason === "auth" || outcome.reason === "unconfigured") {
@@ -116,11 +117,11 @@ function reasonOf({ status, body }: Reply): Reason {
 
 type Verdict = Omit<Extract<VerifyOutcome, { ok: true }>, "ok" | "latencyMs">;
 
-function readReply(reply: Reply): Verdict | Refusal {
+function readReply(reply: Reply, key: string | undefined): Verdict | Refusal {
   const { status, body } = reply;
   if (status !== 200) {
     const message = typeof body?.error === "string" ? body.error : `HTTP ${status}`;
-    return { reason: reasonOf(reply), message };
+    return { reason: reasonOf(reply), message: redacted(message, key) };
   }
   if (typeof body?.model !== "string" || !isObject(body.answers)) {
     return { reason: "bad_response", message: "回包形状认不出" };

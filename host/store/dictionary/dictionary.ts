@@ -88,13 +88,11 @@ export class SqliteDictionaryStore {
   }
 
   listConfirmed(limit = 200): DictionaryEntry[] {
-    return this.#db
-      .prepare(
-        `SELECT * FROM user_dictionary WHERE status = 'confirmed'
-         ORDER BY updated_at DESC, term, scope_domain LIMIT ?`,
-      )
-      .all(Math.max(1, limit))
-      .map(DICTIONARY.toRecord);
+    return DICTIONARY.select(
+      this.#db,
+      "WHERE status = 'confirmed' ORDER BY updated_at DESC, term, scope_domain LIMIT ?",
+      Math.max(1, limit),
+    );
   }
 
   /** What waits in one record, with `includeSkipped` also what was skipped there. */

@@ -97,15 +97,15 @@ export class SqliteRunStore {
 
   /** The latest run of each source; a source without runs is left out. */
   latestRuns(sourceIds: readonly string[]): Map<string, RunRecord> {
-    const runs = this.#db
-      .prepare(
-        `SELECT run.* FROM json_each(?) AS wanted JOIN extraction_runs AS run ON run.rowid = (
-           SELECT rowid FROM extraction_runs WHERE source_id = wanted.value
-           ORDER BY created_at DESC, rowid DESC LIMIT 1
-         )`,
-      )
-      .all(toJson(sourceIds))
-      .map(RUNS.toRecord);
+    const runs = RUNS.select(
+      this.#db,
+      `WHERE rowid IN (
+         SELECT (SELECT rowid FROM extraction_runs WHERE source_id = wanted.value
+                 ORDER BY created_at DESC, rowid DESC LIMIT 1)
+         FROM json_each(?) AS wanted
+       )`,
+      toJson(sourceIds),
+    );
     return new Map(runs.map((run) => [run.sourceId, run]));
   }
 

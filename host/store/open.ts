@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
 import { chmodSqlitePrivate } from "#disk";
 import { defineMessages, messages } from "#language";
+import { finishWipe } from "./removal/wipe.ts";
 import { openDatabase, type SqlDatabase } from "./sql/driver.ts";
 import { upgradeSchema } from "./schema/upgrade.ts";
 
@@ -58,6 +59,7 @@ export function openDb(path: string): SqlDatabase {
     chmodSqlitePrivate(path);
     for (const pragma of OPEN_PRAGMAS) db.exec(`PRAGMA ${pragma}`);
     migrate(db);
+    finishWipe(db);
     db.log.foldInThread();
     return db;
   } catch (error) {

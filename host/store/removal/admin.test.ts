@@ -225,6 +225,21 @@ test("after a wipe and its compaction the file holds none of the words", () => {
   });
 });
 
+test("a wipe that was cut off before its compaction is finished when the library opens again", () => {
+  withFile((path) => {
+    const holdsWord = () => readFileSync(path).includes("quokka");
+    const { store } = library(path);
+    store.sources.insert(sampleSource({ sourceId: "s" }));
+    store.chunks.insertMany([sampleChunk({ sourceId: "s", content: "quokka ".repeat(20_000) })]);
+    store.admin.wipeMemory();
+    store.close();
+    expect(holdsWord()).toBe(true);
+
+    openTestStore(path).close();
+    expect(holdsWord()).toBe(false);
+  });
+});
+
 test("a log that someone still reads is no erasure", () => {
   withFile((path) => {
     const db = openTestDatabase(path);

@@ -24,12 +24,16 @@ const MEMORY_SETTINGS = [
 /** The meta key of a value that every wipe renews. What was granted or staged under an earlier value is void. */
 export const GENERATION_KEY = "external_mcp_generation";
 
+/** The meta key that stands from a wipe until the file holds nothing of what was wiped. */
+const UNFINISHED_KEY = "unfinished_wipe";
+
 /**
  * Empties the memory; the library keeps its id and the other settings. The revision rises by one without
- * an entry in the change log, so that every reader of the log sees a gap.
+ * an entry in the change log, so that every reader of the log sees a gap. The old words stay in the file until
+ * `compact`: overwriting every page of a large library first would hold the host five times as long.
  */
 export function wipeTables(db: SqlDatabase): void {
-  db.exec("PRAGMA foreign_keys = OFF");
+  db.exec("PRAGMA foreign_keys = OFF; PRAGMA secure_delete = FAST");
   try {
     db.transaction(() => {
       // Deleting full-text rows one by one takes minutes where a new table takes none.
@@ -40,10 +44,11 @@ export function wipeTables(db: SqlDatabase): void {
       for (const prefix of MEMORY_SETTINGS) forget.run({ prefix });
       const meta = new SqliteMetaStore(db);
       meta.set(GENERATION_KEY, randomUUID());
+      meta.set(UNFINISHED_KEY, "1");
       meta.set("memory_revision", String(new SqliteChangeStore(db).currentRevision() + 1));
     });
   } finally {
-    db.exec("PRAGMA foreign_keys = ON");
+    db.exec("PRAGMA foreign_keys = ON; PRAGMA secure_delete = ON");
   }
 }
 
@@ -78,5 +83,16 @@ export function compact(db: SqlDatabase): void {
     throw new Error(
       "The log still holds deleted content: another connection is reading the library",
     );
+  }
+  db.prepare("DELETE FROM meta WHERE key = ?").run(UNFINISHED_KEY);
+}
+
+/** Compacts a library whose wipe was cut off before it could; when somebody reads it, the next opening does. */
+export function finishWipe(db: SqlDatabase): void {
+  if (new SqliteMetaStore(db).get(UNFINISHED_KEY) === null) return;
+  try {
+    compact(db);
+  } catch (error) {
+    console.warn("[store] erased memories stay in the library file for now:", error);
   }
 }

@@ -48,25 +48,33 @@ function focusNextRow({ around }: Place): boolean {
 
 /**
  * Whoever works by keyboard keeps their place when what they were on goes away: a deleted row, a closed
- * card, a dialog whose opener has gone. The page's own answers to that come first.
+ * card, a dialog whose opener has gone, a button that is switched off while it works. The page's own answers
+ * to that come first.
  */
 export function returnLostFocus(): void {
   let places: Place[] = [];
   let usesKeyboard = false;
+  /** The last place has gone, or was switched off. */
+  let isLost = false;
   addEventListener("keydown", () => (usesKeyboard = true), true);
   addEventListener("pointerdown", () => (usesKeyboard = false), true);
   addEventListener("focusin", ({ target }) => {
     if (!(target instanceof HTMLElement)) return;
+    isLost = false;
     const others = places.filter(({ element }) => element.isConnected && element !== target);
     places = [placeOf(target), ...others].slice(0, REMEMBERED);
   });
 
   function look(): void {
-    if (!usesKeyboard || !hasNoFocus() || places[0]?.element.isConnected !== false) return;
+    if (!usesKeyboard || !isLost || !hasNoFocus()) return;
     const place = places.find((one) => one.element.isConnected || focusNextRow(one));
     if (place?.element.isConnected) focusAgain(place);
   }
   new MutationObserver(() => {
-    if (hasNoFocus() && places[0]?.element.isConnected === false) setTimeout(look);
-  }).observe(document.body, { childList: true, subtree: true });
+    const last = places[0]?.element;
+    if (!last) return;
+    const isOff = last.isConnected && last.matches(":disabled");
+    isLost ||= isOff || !last.isConnected;
+    if (isLost && !isOff && hasNoFocus()) setTimeout(look);
+  }).observe(document.body, { childList: true, subtree: true, attributeFilter: ["disabled"] });
 }

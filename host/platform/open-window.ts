@@ -65,11 +65,9 @@ export async function openWindow(
     options.onRefused,
     scripts,
   );
+  // "Network.enable" is no part of this: with it the browser notes every request until the page is loaded anew.
   const settings = [
     call("Page.enable"),
-    // Only for the switch below: the browser is to keep no copies of answers, and to send us none of requests.
-    call("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 }),
-    call("Network.setCacheDisabled", { cacheDisabled: true }),
     call("Emulation.setDefaultBackgroundColorOverride", {
       color: colour(browser.options.background),
     }),

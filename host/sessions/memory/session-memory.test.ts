@@ -1,17 +1,17 @@
 import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { EventBodyInput } from "#harness";
 import type { MemoryChangedEvent } from "#memory";
 import type { MemoryAnswerNotice } from "#tools";
 import { openSessions } from "#test/session-harness";
 import type { ScriptedRun } from "#test/scripted-agent";
 
-let chats = await openSessions();
-afterEach(async () => {
-  await chats.remove();
+let chats: Awaited<ReturnType<typeof openSessions>>;
+beforeEach(async () => {
   chats = await openSessions();
 });
+afterEach(() => chats.remove());
 
 const recalled = (nodeId: string, revision = 3) =>
   JSON.stringify({

@@ -8,7 +8,7 @@ const BETWEEN_SIGNS =
 const isFormula = (text: string) =>
   /\\[a-z{]|[\^=]|_\{/i.test(text) && !/\[\[ev:|\uE200|:\/\//.test(text);
 
-const literal = (text: string) =>
+export const literal = (text: string) =>
   text.replace(/[!-/:-@[-`{-~]/g, String.raw`\$&`).replace(/ *\n/g, "\\\n");
 
 /** Shows formulas as they are written: Markdown would take away their backslashes and line breaks. */

@@ -17,6 +17,9 @@ export interface HighlightRequest {
   from: number;
 }
 
+/** A longer line has no colours: some grammars take the square of its length, and all other code waits. */
+const LONGEST_LINE = 5000;
+
 const highlighter = createHighlighter({
   themes: ["one-light", "one-dark-pro"],
   langs: [],
@@ -42,6 +45,7 @@ async function colour({ code, language, from }: HighlightRequest): Promise<Line[
       themes: { light: "one-light", dark: "one-dark-pro" },
       grammarState: state,
       tokenizeTimeLimit: 0, // On a busy computer the rest of a line would get one colour, for good.
+      tokenizeMaxLineLength: LONGEST_LINE,
     });
 
   const asked = code.split("\n").slice(0, from).join("\n") + (from ? "\n" : "");

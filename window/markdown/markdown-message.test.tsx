@@ -73,3 +73,36 @@ test("a half-written word in bold is bold while the text grows, and as it stands
   expect(html("see [[ev:a", true).textContent).toBe("see [[ev:a");
   expect(html("see [Tea](https://te", true).querySelector("a")).toBeNull();
 });
+
+const LONG = 20_000;
+const written = (shown: string | null) => shown?.replaceAll(/[\s*]/g, "");
+const filled = (unit: string) => unit.repeat(LONG / unit.length);
+
+// Each of these held the window for seconds or minutes, or ended its drawing, when all of it was parsed.
+test.each([
+  ["open emphasis", `${filled("*a_")} **end**`, "strong"],
+  ["open emphasis in lines", `${filled("*a_\n")}**end**`, "strong"],
+  ["open brackets", `${filled("[a][")} **end**`, "strong"],
+  ["closing brackets", `${filled("]")} **end**`, "strong"],
+  ["quotes in quotes", `${filled("> ")}end`, "blockquote"],
+  ["lists in lists", `${filled("- ")}end`, "ul"],
+  [
+    "short rows of a wide table",
+    `${"|a".repeat(2000)}|\n${"|-".repeat(2000)}|${"\n|b|".repeat(2000)}`,
+    "td",
+  ],
+  ["an endless end of an address", `https://a.example/${filled("?")}end`, "a[href$=end]"],
+])("what the parser can't take is shown as it is written: %s", (_name, text, tag) => {
+  const page = html(text);
+  expect(page.querySelector(tag)).toBeNull();
+  expect(written(page.textContent)).toBe(written(text));
+});
+
+test("long and wide texts that people write keep their form", () => {
+  const words = html("**word** and [page](https://a.example/) ".repeat(100));
+  expect(words.querySelectorAll("strong, a")).toHaveLength(200);
+  const row = "|b".repeat(60);
+  const table = html(`${row}|\n${"|-".repeat(60)}|${`\n${row}|`.repeat(20)}`);
+  expect(table.querySelectorAll("td")).toHaveLength(1200);
+  expect(html(`${"- ".repeat(200)}\n`).querySelector("hr")).not.toBeNull();
+});

@@ -4,6 +4,7 @@ import { linkEvidenceMarks } from "./citation-marks.ts";
 import { COMPONENTS, REPLY_COMPONENTS } from "./elements.tsx";
 import { keepFormulas } from "./formulas.ts";
 import { remarkPlugins } from "./remark-plugins.ts";
+import { spareParser } from "./spare-parser.ts";
 import { TurnCitationsContext } from "./turn-citations.ts";
 import "./markdown.css";
 
@@ -29,7 +30,8 @@ export const MarkdownMessage = memo(function MarkdownMessage({
 }: MarkdownMessageProps) {
   const citations = useContext(TurnCitationsContext);
   const isReply = variant === "reply";
-  const linked = linkEvidenceMarks(keepFormulas(text), citations !== null, citations?.webLinks);
+  const easy = keepFormulas(spareParser(text));
+  const linked = linkEvidenceMarks(easy, citations !== null, citations?.webLinks);
   return (
     <Streamdown
       className={`markdown wrap-break-word ${isReply ? "space-y-3" : "space-y-0"}`}

@@ -1,5 +1,7 @@
 import { cjk } from "@streamdown/cjk";
 import { defaultRemarkPlugins, type StreamdownProps } from "streamdown/core";
+import type { Processor } from "unified";
+import { boundedMarks } from "./bound-marks.ts";
 
 type Plugins = NonNullable<StreamdownProps["remarkPlugins"]>;
 
@@ -24,6 +26,11 @@ function breakLines(node: SyntaxNode): void {
     else breakLines(child);
 }
 
+function boundMarks(this: Processor): void {
+  const data = this.data() as { micromarkExtensions?: object[] };
+  (data.micromarkExtensions ??= []).push(boundedMarks);
+}
+
 /** The dialect in which every text is read. */
 export const remarkPlugins = [
   ...cjk.remarkPluginsBefore,
@@ -31,4 +38,5 @@ export const remarkPlugins = [
   splitAddresses,
   [strikethrough, noSingleTilde],
   () => breakLines,
+  boundMarks, // The parser asks the latest extension first.
 ] as Plugins;

@@ -6,6 +6,9 @@ export interface ColouredCode {
   lines: Line[];
 }
 
+/** Longer code has no colours: its pieces would hold the window while they are drawn. */
+const MOST_COLOURED = 200_000;
+
 let worker: Worker | undefined;
 
 function startWorker(): Worker {
@@ -31,7 +34,7 @@ export function useColours(code: string, language: string): ColouredCode | null 
   const [coloured, setColoured] = useState<ColouredCode | null>(null);
   useEffect(() => {
     // Code can be read without colours too.
-    if (!language || typeof Worker === "undefined") return undefined;
+    if (!language || code.length > MOST_COLOURED || typeof Worker === "undefined") return undefined;
     const before = latest.current;
     // A line that is complete keeps its colours, whatever follows it.
     const settled = before && code.startsWith(before.code) ? before.code.split("\n").length - 1 : 0;

@@ -45,9 +45,16 @@ const cases = {
 };
 
 for (const [name, quotes] of Object.entries(cases)) {
-  const start = performance.now();
-  const statuses = quotes.map(quoteLocator(chunks)).map(({ status }) => status);
-  const time = performance.now() - start;
-  const matched = statuses.filter((status) => status === "matched").length;
-  console.log(`${name}: ${time.toFixed(1)} ms, ${matched} found`);
+  const locate = quoteLocator(chunks);
+  const found = quotes.map((quote) => {
+    const start = performance.now();
+    const { status } = locate(quote);
+    return { status, time: performance.now() - start };
+  });
+  const times = found.map(({ time }) => time);
+  const total = times.reduce((sum, time) => sum + time, 0);
+  const matched = found.filter(({ status }) => status === "matched").length;
+  // The host waits for one quote at a time.
+  const longest = Math.max(...times).toFixed(1);
+  console.log(`${name}: ${total.toFixed(1)} ms, at most ${longest} at once, ${matched} found`);
 }

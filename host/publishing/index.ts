@@ -26,7 +26,7 @@ export {
   type SourceAttribution,
 } from "./source-attribution.ts";
 export { localDay, referenceDateOf } from "./staging/event-time.ts";
-export { eventIdOf, stageWindow } from "./staging/stage-window.ts";
+export { eventIdOf, locateQuotes, stageWindow } from "./staging/stage-window.ts";
 export {
   stagedWindowOf,
   type StagedAsset,

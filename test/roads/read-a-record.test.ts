@@ -19,8 +19,9 @@ import { openTestStore } from "../samples/store.ts";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { answersInTurn } from "../answers-in-turn.ts";
 import { engineOn } from "../models.ts";
-import { readingModel, stageOf, windowOf } from "../reading-model.ts";
+import { readingModel, readWindow, stageOf, windowOf } from "../reading-model.ts";
 import { fail, result, StandInVendor } from "../stand-in-vendor.ts";
 
 const blobs = mkdtempSync(join(tmpdir(), "kestrilon-reading-"));
@@ -220,6 +221,18 @@ test("cancelled and started again during a slow call, a run has one result and n
   expect(await old).toMatchObject({ status: "failed", stale: true });
   expect(outcomeOf(record.sourceId)).toMatchObject({ status: "done", lastError: undefined });
   expect(store.graph.listNodes({})).toHaveLength(3);
+});
+
+test("nothing is written for a run that is cancelled while its quotes are looked up", async () => {
+  reloadConfig({ KESTRILON_EXTRACT_GLEANING: "0" });
+  const record = add();
+  const answer = () => {
+    setImmediate(() => cancelRun(store, record.runId));
+    return readWindow(DOCUMENT);
+  };
+  useEngine(answersInTurn(answer).engine);
+  expect(await read(record)).toMatchObject({ status: "failed", stale: true });
+  expect(store.runs.getWindow(record.runId, 0)!.status).toBe("running");
 });
 
 test("of a conversation that grows only the new turns are read", async () => {

@@ -2,7 +2,7 @@ import { config } from "#configuration";
 import type { AgentEngine } from "#engine";
 import { messages } from "#language";
 import { mergeAssetResults, type AssetResult } from "#model-results";
-import { stagedWindowOf, stageWindow, type StagedWindow } from "#publishing";
+import { locateQuotes, stagedWindowOf, stageWindow, type StagedWindow } from "#publishing";
 import { pipelineMessages } from "#records";
 import type { WindowRecord } from "#store";
 import { ExtractionFailure, type Attempt } from "../attempt.ts";
@@ -59,7 +59,9 @@ export async function readWindows(
         continue;
       }
       result = outcome;
-      staged = stageWindow(result, chunks, attempt.generation, context);
+      const locate = await locateQuotes(result, chunks);
+      attempt.require();
+      staged = stageWindow(result, chunks, attempt.generation, { ...context, locate });
       store.runs.upsertWindow({ ...record, status: "staged", staged, error: null });
     }
     const place = { idx, total: windows.length, priorAssets: progress.brief().assets };

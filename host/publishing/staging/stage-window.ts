@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { callPolicyForText, quoteLocator, resolveEvidenceLevel, type ChunkText } from "#memory";
 import {
   consolidateAssetResult,
@@ -19,21 +20,45 @@ import type {
 
 type Locate = ReturnType<typeof quoteLocator>;
 
+type StagingOptions = {
+  /** From which day the times of events are understood. */
+  referenceDate?: string | null;
+  yearTexts?: readonly string[];
+  /** What `locateQuotes` found for the same answer. */
+  locate?: Locate;
+};
+
+/**
+ * Finds the quotes of a model's answer before it is staged: one that the text doesn't have as it stands
+ * takes some 15 milliseconds, and others get their turn in between.
+ */
+export async function locateQuotes(
+  { assets, edges, memory_events }: AssetResult,
+  chunks: readonly ChunkText[],
+): Promise<Locate> {
+  const evidence = [...assets, ...edges, ...memory_events].flatMap((item) => item.evidence);
+  const locate = quoteLocator(chunks);
+  const found = new Map<string, ReturnType<Locate>>();
+  for (const quote of new Set(evidence.map((item) => item.quote))) {
+    found.set(quote, locate(quote));
+    await setImmediate();
+  }
+  return (quote) => found.get(quote) ?? locate(quote);
+}
+
 /**
  * Checks a model's answer for one window against the window's own chunks, given in reading order. The
- * same answer always gives the same result. Event times are understood from the reference date.
+ * same answer always gives the same result.
  */
 export function stageWindow(
   result: AssetResult,
   chunks: readonly ChunkText[],
   generation: number,
-  options: { referenceDate?: string | null; yearTexts?: readonly string[] } = {},
+  { referenceDate = null, yearTexts, locate = quoteLocator(chunks) }: StagingOptions = {},
 ): StagedWindow {
   const answer = consolidateAssetResult(result);
-  const locate = quoteLocator(chunks);
-  const referenceDate = options.referenceDate ?? null;
   const timed = (event: MemoryEventChange) =>
-    normalizeOtherTimes(normalizeEventTime(event, referenceDate, options.yearTexts), referenceDate);
+    normalizeOtherTimes(normalizeEventTime(event, referenceDate, yearTexts), referenceDate);
   const entities = answer.assets
     .filter(({ assetClass }) => assetClass === "entity")
     .map(({ name }) => name.trim());

@@ -24,6 +24,8 @@ export class Receiver {
   readonly #goneIds = new Set<string>();
   #isRunning = false;
   #isWanted = false;
+  /** Nothing has failed in this pass. */
+  #isSound = true;
 
   constructor(connection: Connection) {
     this.#connection = connection;
@@ -36,7 +38,11 @@ export class Receiver {
     this.#isRunning = true;
     while (this.#isWanted && !this.#connection.signal.aborted) {
       this.#isWanted = false;
+      this.#isSound = true;
       await this.#pass().catch((error: unknown) => this.#failed("receive", error));
+      const { signal, reception } = this.#connection;
+      // The next meeting may be days away, and what an outage has stopped works again.
+      if (this.#isSound && !signal.aborted) reception.lastError = null;
     }
     this.#isRunning = false;
   }
@@ -104,6 +110,7 @@ export class Receiver {
 
   #failed(stage: string, error: unknown): void {
     const { signal, reception } = this.#connection;
+    this.#isSound = false;
     if (signal.aborted) return;
     reception.lastError = `${stage}:${safeFailure(error)}`;
     note(reception.lastError);

@@ -265,6 +265,12 @@ test("without the model's files recall goes by words and says so; once they are 
   expect(rebuild).toHaveBeenCalledOnce();
   await index.rebuild();
   expect(warn).toHaveBeenCalledTimes(2);
+  // Without any change or question the next attempt comes by itself, a little later each time.
+  vi.advanceTimersByTime(60_000);
+  expect(rebuild).toHaveBeenCalledTimes(2);
+  vi.advanceTimersByTime(50);
+  expect(rebuild).toHaveBeenCalledTimes(3);
+  await index.rebuild();
   warn.mockRestore();
 
   putSmallModel(folder);

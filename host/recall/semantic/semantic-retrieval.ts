@@ -22,6 +22,8 @@ const LONGEST_QUESTION = 2048;
 const MOST_READINGS = 4;
 const REBUILD_DELAY_MS = 50;
 const RETRY_MS = 30_000;
+/** An attempt may load more than 100 MB anew, so that they become rarer up to this pause. */
+const LONGEST_RETRY_MS = 3_600_000;
 
 /** The index of an open library: it follows the memory by itself and ends with the library. */
 export class SemanticRetrieval {
@@ -37,6 +39,9 @@ export class SemanticRetrieval {
   #isDirty = true;
   #hasFailed = false;
   #lastAttempt = 0;
+  /** Goes on by itself when the network is back, though nobody asks and nothing changes. */
+  #retry: NodeJS.Timeout | undefined;
+  #failures = 0;
 
   constructor(store: SqliteStoreImpl, options: RetrievalOptions = {}) {
     this.#store = store;
@@ -77,6 +82,7 @@ export class SemanticRetrieval {
   /** Brings the index up to date now. It never fails: the status tells what came of it. */
   async rebuild(): Promise<void> {
     clearTimeout(this.#delay);
+    clearTimeout(this.#retry);
     this.#delay = undefined;
     if (!this.#isClosed) await (this.#job ??= this.#catchUp());
   }
@@ -122,6 +128,7 @@ export class SemanticRetrieval {
     if (this.#isClosed) return;
     this.#closing.abort();
     clearTimeout(this.#delay);
+    clearTimeout(this.#retry);
     for (const stop of this.#listening) stop();
   }
 
@@ -172,10 +179,13 @@ export class SemanticRetrieval {
         this.#isDirty = false;
         await this.#indexAll();
       } while (this.#isDirty && !this.#isClosed);
+      this.#failures = 0;
     } catch (error) {
       if (this.#isClosed) return;
       this.#hasFailed = true;
       this.#work.startOver();
+      const pause = Math.min(RETRY_MS * 2 ** this.#failures++, LONGEST_RETRY_MS);
+      this.#retry = setTimeout(() => this.schedule(), pause).unref();
       console.warn("[retrieval] indexing unavailable:", messageOf(error));
     } finally {
       this.#job = undefined;

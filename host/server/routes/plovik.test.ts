@@ -248,6 +248,21 @@ test.each([
   expect(service.asked("events").length).toBeGreaterThan(1);
 });
 
+test("after an outage nothing is missing, doubled or still called a failure", async () => {
+  await pair();
+  const id = service.hold(meeting());
+  service.fault = (step) => (step === "ack" || step === "events" ? 503 : undefined);
+  await restart();
+  await shows({ pendingAcks: 1, lastError: "ack:http_503" });
+  service.fault = () => 503;
+  await restart();
+  await shows({ state: "retrying", lastError: "receive:http_503" });
+  service.fault = () => undefined;
+  await shows({ state: "connected", pendingAcks: 0, lastError: null });
+  expect(service.deliveries.has(id)).toBe(false);
+  expect(await listed()).toHaveLength(1);
+});
+
 test("a revoked connection rests until it is unlinked; a service that is down keeps it", async () => {
   await pair();
   const unlink = async () => (await library!.ask(connection.unlink, { body: {} })).status;

@@ -22,7 +22,11 @@ const KEY = "sk-from-the-keychain";
 /** A library whose key for DeepSeek was saved before; the login shell answers when the test lets it. */
 async function prepare(vendor: StandInVendor) {
   const userData = mkdtempSync(join(tmpdir(), "kestrilon-library-"));
-  onTestFinished(() => rmSync(userData, { recursive: true }));
+  onTestFinished(() => {
+    // The first library's model folder counts for the whole process: the next would make it again.
+    delete process.env["KESTRILON_EMBEDDING_CACHE_DIR"];
+    rmSync(userData, { recursive: true });
+  });
   const shell = Promise.withResolvers<Environment>();
   const program = {
     userData,

@@ -3,7 +3,7 @@ import type { ContributionRecord, NodeRecord, SqliteStoreImpl } from "#store";
 import { refused, type HitAdmission } from "./admission.ts";
 import { admitNode, type NodeReading } from "./admit-node.ts";
 import type { HitContext } from "./context.ts";
-import { fetchedMaterial } from "./read-in-bulk.ts";
+import { fetchedMemory } from "./read-in-bulk.ts";
 import { readableAmong } from "./readable.ts";
 import { withheldOutside } from "./withheld-outside.ts";
 
@@ -11,12 +11,17 @@ import { withheldOutside } from "./withheld-outside.ts";
 
 /** A node as this reader may see it, if the reader may also see all that it was derived from. */
 export function admitDerivedNode(context: HitContext, node: NodeRecord): HitAdmission<NodeReading> {
-  if (withheldOutside(context, node)) return refused("soft_only_off");
-  if (node.assetClass === "nav" && !topicDerivationReadable(context.store, node, context)) {
-    return refused("derivation_unreadable");
-  }
-  const rule = behaviorRefusal(context, node);
+  const rule = derivationRefusal(context, node);
   return rule ? refused(rule) : admitNode(context, node);
+}
+
+/** The rule that withholds a node because of what it was derived from; null when none does. */
+export function derivationRefusal(context: HitContext, node: NodeRecord): string | null {
+  if (withheldOutside(context, node)) return "soft_only_off";
+  if (node.assetClass === "nav" && !topicDerivationReadable(context.store, node, context)) {
+    return "derivation_unreadable";
+  }
+  return behaviorRefusal(context, node);
 }
 
 /**
@@ -25,7 +30,7 @@ export function admitDerivedNode(context: HitContext, node: NodeRecord): HitAdmi
  */
 export function topicDerivationReadable(
   store: SqliteStoreImpl,
-  node: NodeRecord,
+  node: Pick<NodeRecord, "nodeId" | "assetClass">,
   context: HitContext,
   path: ReadonlySet<string> = new Set(),
 ): boolean {
@@ -75,7 +80,7 @@ function derivationsOf({ assertion }: ContributionRecord): Inputs[] {
 function behaviorRefusal(context: HitContext, node: NodeRecord): string | null {
   const { store } = context;
   const contributions =
-    fetchedMaterial(context, "node", node.nodeId)?.contributions ??
+    fetchedMemory(context, "node", node.nodeId)?.material.contributions ??
     store.contributions.listConclusions("node", node.nodeId, ["active"]);
   const inferences = contributions.filter(
     (c) => c.status === "active" && isBehaviorContribution(c),

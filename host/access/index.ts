@@ -11,4 +11,5 @@ export { readInBulk } from "./read-in-bulk.ts";
 export { restrictedChunk, restrictedChunksAmong } from "./restricted-chunks.ts";
 export { sensitiveSource, sourceTitleOf } from "./sensitive.ts";
 export { getTopicMembers, TOPIC_STATE_PREFIX, type MemberRef } from "./topic-members.ts";
+export { visibleClaims } from "./visible-claims.ts";
 export { claimView, evidenceView } from "./views.ts";

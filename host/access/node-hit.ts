@@ -15,6 +15,12 @@ export function buildNodeHit(
   checkDerivation = true,
 ): HitAdmission<NodeReading> {
   if (!checkDerivation) return admitNode(context, node);
-  const isTopicOfOpinions = node.assetClass === "nav" && context.purpose === "user_view";
-  return isTopicOfOpinions ? topicPreferenceHit(context, node) : admitDerivedNode(context, node);
+  return isTopicOfOpinions(context, node)
+    ? topicPreferenceHit(context, node)
+    : admitDerivedNode(context, node);
+}
+
+/** Who asks for the user's views gets of a topic only what the user thinks. */
+export function isTopicOfOpinions({ purpose }: HitContext, { assetClass }: NodeRecord): boolean {
+  return assetClass === "nav" && purpose === "user_view";
 }

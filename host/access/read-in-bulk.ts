@@ -1,6 +1,6 @@
 import type { ContributionRecord, EvidenceRecord, MemoryEventRecord, NodeRecord } from "#store";
 import type { MemoryMaterial } from "./claims.ts";
-import type { HitContext } from "./context.ts";
+import { withholdsSensitive, type HitContext } from "./context.ts";
 import { restrictedChunksAmong } from "./restricted-chunks.ts";
 
 export type Rows = { node: NodeRecord; event: MemoryEventRecord };
@@ -8,23 +8,27 @@ export type Rows = { node: NodeRecord; event: MemoryEventRecord };
 /** How many memories are fetched together. */
 const BATCH = 500;
 
-/** The material of the batch that a context is going through, by kind and id. */
-const fetchedIn = new WeakMap<HitContext, Map<string, MemoryMaterial>>();
+type Fetched<Row = Rows[keyof Rows]> = { id: string; row: Row; material: MemoryMaterial };
+
+/** The batch that a context is going through, by kind and id. */
+const fetchedIn = new WeakMap<HitContext, Map<string, Fetched>>();
 
 /**
  * The rows of those memories that exist, in the order of the ids. While a loop goes through them, the gates
  * of this context find what supports each one already fetched, which halves their time. Don't write meanwhile.
+ * Without titles, what the gates build doesn't name the records.
  */
 export function* readInBulk<Kind extends keyof Rows>(
   context: HitContext,
   kind: Kind,
   ids: readonly string[],
+  withTitles = true,
 ): Generator<Rows[Kind]> {
   const outer = fetchedIn.get(context);
   try {
     for (let first = 0; first < ids.length; first += BATCH) {
-      const batch = fetchMemories(context, kind, ids.slice(first, first + BATCH), true);
-      fetchedIn.set(context, new Map(batch.map(({ id, material }) => [`${kind}:${id}`, material])));
+      const batch = fetchMemories(context, kind, ids.slice(first, first + BATCH), withTitles);
+      fetchedIn.set(context, new Map(batch.map((memory) => [`${kind}:${memory.id}`, memory])));
       for (const { row } of batch) yield row;
     }
   } finally {
@@ -34,12 +38,12 @@ export function* readInBulk<Kind extends keyof Rows>(
 }
 
 /** What `readInBulk` has fetched of a memory, if the context is going through its batch. */
-export function fetchedMaterial(
+export function fetchedMemory<Kind extends keyof Rows>(
   context: HitContext,
-  kind: keyof Rows,
+  kind: Kind,
   id: string,
-): MemoryMaterial | undefined {
-  return fetchedIn.get(context)?.get(`${kind}:${id}`);
+): Fetched<Rows[Kind]> | undefined {
+  return fetchedIn.get(context)?.get(`${kind}:${id}`) as Fetched<Rows[Kind]> | undefined;
 }
 
 /** Those of the memories that exist, with what supports them, in a few queries for all. */
@@ -47,8 +51,8 @@ export function fetchMemories<Kind extends keyof Rows>(
   context: HitContext,
   kind: Kind,
   ids: readonly string[],
-  withSources: boolean,
-): { id: string; row: Rows[Kind]; material: MemoryMaterial }[] {
+  withTitles: boolean,
+): Fetched<Rows[Kind]>[] {
   const { store } = context;
   const rows = kind === "node" ? store.graph.getNodes(ids) : store.memory.getMany(ids);
   const contributionsOf = store.contributions.listByMemories(kind, ids);
@@ -59,9 +63,10 @@ export function fetchMemories<Kind extends keyof Rows>(
     context,
     quotes.flatMap(({ chunkId }) => chunkId ?? []),
   );
-  const sources = withSources
-    ? store.sources.getMany(sourceIdsOf([...contributionsOf.values()].flat(), quotes))
-    : new Map();
+  const sources =
+    withTitles || withholdsSensitive(context)
+      ? store.sources.getMany(sourceIdsOf([...contributionsOf.values()].flat(), quotes))
+      : new Map();
   return ids.flatMap((id) => {
     const row = rows.get(id) as Rows[Kind] | undefined;
     const contributions = contributionsOf.get(id) ?? [];

@@ -3,11 +3,11 @@ import type { ClaimView, EvidenceView } from "#memory-tools";
 import type { ContributionRecord, MemoryEventRecord, NodeRecord } from "#store";
 import type { AssetClass } from "#vocabulary";
 import { refused, type Refusal } from "./admission.ts";
-import { gateClaims } from "./claims.ts";
+import { gateClaims, type GatedClaims, type MemoryMaterial } from "./claims.ts";
 import type { HitContext } from "./context.ts";
 import { gateWhole } from "./memory-gate.ts";
-import { fetchedMaterial, sourceIdsOf } from "./read-in-bulk.ts";
-import { judgedOf } from "./readable.ts";
+import { fetchedMemory, sourceIdsOf } from "./read-in-bulk.ts";
+import { noteReadable } from "./readable.ts";
 import { claimView, evidenceView } from "./views.ts";
 
 /** What one reader may see of a memory. */
@@ -26,11 +26,19 @@ export type MemoryRow =
   | { memoryKind: "node"; memoryId: string; row: NodeRecord; assetClass: AssetClass }
   | { memoryKind: "event"; memoryId: string; row: MemoryEventRecord; assetClass?: undefined };
 
+/** A memory that has passed its gate, with the claims that have passed theirs: at least one. */
+type AdmittedMemory = GatedClaims & {
+  allowed: true;
+  tag: string | null;
+  representative: ProjectedClaim;
+  material: MemoryMaterial;
+};
+
 /** Passes a memory and then each of its claims through their gates. */
-export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemory | Refusal {
+export function admitMemory(context: HitContext, memory: MemoryRow): AdmittedMemory | Refusal {
   const { store } = context;
   const { memoryKind, memoryId, row, assetClass } = memory;
-  const fetched = fetchedMaterial(context, memoryKind, memoryId);
+  const fetched = fetchedMemory(context, memoryKind, memoryId)?.material;
   const contributions =
     fetched?.contributions ?? store.contributions.listByMemory(memoryKind, memoryId);
   const ofMemory = gateWhole(context, row, contributions);
@@ -39,21 +47,29 @@ export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemor
   const evidence =
     fetched?.evidence ?? store.evidence.listByMemory(memoryKind, memoryId, ["active"]);
   const sources = fetched?.sources ?? store.sources.getMany(sourceIdsOf(contributions, evidence));
-  const gated = gateClaims(context, { contributions, evidence, sources }, assetClass);
+  const material = { contributions, evidence, sources };
+  const gated = gateClaims(context, material, assetClass);
   const [representative] = gated.claims;
   if (!representative) return refused(gated.refusals[0] ?? "no_visible_claim");
   // Who reads in bulk asks next whether the topics of these memories are readable.
-  if (fetched) judgedOf(context, memoryKind).set(memoryId, row);
+  if (fetched) noteReadable(context, row);
+  return { ...gated, allowed: true, tag: ofMemory.tag, representative, material };
+}
 
+/** What this reader gets of a memory. */
+export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemory | Refusal {
+  const gated = admitMemory(context, memory);
+  if (!gated.allowed) return gated;
+  const { contributions, sources } = gated.material;
   const corrected = correctedClaim(gated.claims, contributions);
   const descriptions = new Set(
     [...corrected, ...gated.claims].map(({ description }) => description),
   );
   return {
     allowed: true,
-    tags: [...new Set([ofMemory.tag, ...gated.tags])].filter((tag) => tag !== null),
+    tags: [...new Set([gated.tag, ...gated.tags])].filter((tag) => tag !== null),
     descriptions: [...descriptions].filter(Boolean),
-    representative,
+    representative: gated.representative,
     claims: gated.claims.map((claim) => claimView(claim, sources)),
     evidence: gated.evidence.map((item) => evidenceView(item, sources)),
   };

@@ -1,11 +1,18 @@
+import type { MemoryEventRecord, NodeRecord } from "#store";
 import { gateClaims, type MemoryMaterial } from "./claims.ts";
-import { withholdsSensitive, type HitContext } from "./context.ts";
+import type { HitContext } from "./context.ts";
 import { gateWhole } from "./memory-gate.ts";
-import { fetchMemories, type Rows } from "./read-in-bulk.ts";
+import { fetchedMemory, fetchMemories, type Rows } from "./read-in-bulk.ts";
 import { withheldOutside } from "./withheld-outside.ts";
 
+/** What the rules about derivations ask of a readable memory. Whole rows of very many would fill the memory. */
+type Readable = {
+  node: Pick<NodeRecord, "nodeId" | "assetClass">;
+  event: Pick<MemoryEventRecord, "eventId">;
+};
+
 /** What was judged in a read; null is what the reader may not see, or what is gone. */
-type Judged = { [Kind in keyof Rows]: Map<string, Rows[Kind] | null> };
+type Judged = { [Kind in keyof Rows]: Map<string, Readable[Kind] | null> };
 
 const judgedIn = new WeakMap<HitContext, Judged>();
 
@@ -17,24 +24,30 @@ export function readableAmong<Kind extends keyof Rows>(
   context: HitContext,
   kind: Kind,
   ids: readonly string[],
-): Rows[Kind][] {
+): Readable[Kind][] {
   const known = judgedOf(context, kind);
   const unknown = [...new Set(ids)].filter((id) => !known.has(id));
   if (unknown.length > 0) {
-    const memories = fetchMemories(context, kind, unknown, withholdsSensitive(context));
+    const fetched = unknown.flatMap((id) => fetchedMemory(context, kind, id) ?? []);
+    const others = unknown.filter((id) => !fetchedMemory(context, kind, id));
+    if (others.length > 0) fetched.push(...fetchMemories(context, kind, others, false));
     for (const id of unknown) known.set(id, null);
-    for (const { id, row, material } of memories) {
-      if (isReadable(context, row, material)) known.set(id, row);
+    for (const { row, material } of fetched) {
+      if (isReadable(context, row, material)) noteReadable(context, row);
     }
   }
   return ids.flatMap((id) => known.get(id) ?? []);
 }
 
-/** The verdicts of this read so far; a gate that has judged a memory in full may add its own. */
-export function judgedOf<Kind extends keyof Rows>(
-  context: HitContext,
-  kind: Kind,
-): Map<string, Rows[Kind] | null> {
+/** A gate that has judged a memory in full may say so, too. */
+export function noteReadable(context: HitContext, row: Rows[keyof Rows]): void {
+  if ("nodeId" in row) {
+    const { nodeId, assetClass } = row;
+    judgedOf(context, "node").set(nodeId, { nodeId, assetClass });
+  } else judgedOf(context, "event").set(row.eventId, { eventId: row.eventId });
+}
+
+function judgedOf<Kind extends keyof Rows>(context: HitContext, kind: Kind): Judged[Kind] {
   return judgedIn.getOrInsertComputed(context, () => ({ node: new Map(), event: new Map() }))[kind];
 }
 

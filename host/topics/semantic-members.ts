@@ -1,4 +1,4 @@
-import { buildEventHit, readInBulk, type HitContext, type MemberRef } from "#access";
+import { buildEventHit, readInBulk, visibleClaims, type HitContext, type MemberRef } from "#access";
 import {
   fingerprintOf,
   type MemoryEventRecord,
@@ -8,7 +8,7 @@ import {
 import { shorten } from "#text";
 import { isContent, opinionStateOf, type Scope } from "#vocabulary";
 import { hash } from "./hash.ts";
-import { idsOf } from "./member-refs.ts";
+import { idsOf, nodeRef } from "./member-refs.ts";
 import { participantOf, type Participant } from "./participant.ts";
 import { gateContext } from "./read-context.ts";
 
@@ -31,6 +31,9 @@ export type SemanticMember = {
   /** Members that must not be generalised only go with others of the same project and domain. */
   scopeKey: string;
 };
+
+/** What shown topics need of a member: none of its texts. */
+export type MemberOutline = Pick<SemanticMember, "ref" | "isTopic" | "sourceIds" | "composition">;
 
 type Claim = Pick<
   Participant["claims"][number],
@@ -75,8 +78,35 @@ export function readMembers(context: HitContext, refs: readonly MemberRef[]): Se
   ].filter((member) => member !== null);
 }
 
+/** The same members at half the cost, for who only looks at the topics. */
+export function outlineMembers(context: HitContext, refs: readonly MemberRef[]): MemberOutline[] {
+  return [
+    ...readInBulk(context, "event", idsOf(refs, "event"), false).map((row) =>
+      outlineOf(context, { kind: "event", id: row.eventId }, row),
+    ),
+    ...readInBulk(context, "node", idsOf(refs), false)
+      .filter((row) => row.assetClass === "nav" || isContent(row))
+      .map((row) => outlineOf(context, nodeRef(row.nodeId), row)),
+  ].filter((member) => member !== null);
+}
+
+function outlineOf(
+  context: HitContext,
+  ref: MemberRef,
+  row: NodeRecord | MemoryEventRecord,
+): MemberOutline | null {
+  const claims = visibleClaims(context, row);
+  if (claims.length === 0) return null;
+  return {
+    ref,
+    isTopic: "nodeId" in row && row.assetClass === "nav",
+    sourceIds: [...new Set(claims.flatMap(({ sourceId }) => sourceId ?? []))],
+    composition: "nodeId" in row ? compositionOf(row, claims) : "memory",
+  };
+}
+
 /** How many records stand behind the members. */
-export function sourceCountOf(members: readonly SemanticMember[]): number {
+export function sourceCountOf(members: readonly MemberOutline[]): number {
   return new Set(members.flatMap(({ sourceIds }) => sourceIds)).size;
 }
 
@@ -102,7 +132,7 @@ function nodeMember(context: HitContext, node: NodeRecord): SemanticMember | nul
     name,
     text: shorten(lines.join("\n"), MOST_CHARS),
     contentVersion: fingerprintOf([revision, fingerprint]),
-    composition: compositionOf(participant),
+    composition: compositionOf(participant, claims),
     ...restrictions(node, claims),
   };
 }
@@ -147,9 +177,14 @@ function scopeKeyOf({ noGeneralize, project, domain }: Scope): string {
   return noGeneralize === true ? fingerprintOf([project, domain]) : "general";
 }
 
-function compositionOf({ assetClass, kind, claims }: Participant): Composition {
+function compositionOf(
+  { assetClass, kind }: Pick<NodeRecord, "assetClass" | "kind">,
+  claims: readonly Pick<Participant["claims"][number], "assertedBy" | "attributionBasis">[],
+): Composition {
   if (assetClass !== "cognition") return "fact";
-  const states = claims.map((claim) => opinionStateOf({ assetClass, kind, ...claim }));
+  const states = claims.map(({ assertedBy, attributionBasis }) =>
+    opinionStateOf({ assetClass, kind, assertedBy, attributionBasis }),
+  );
   if (states.includes("self")) return "self";
   return states.includes("other") ? "other" : "unassigned";
 }

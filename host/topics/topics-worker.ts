@@ -7,6 +7,7 @@ import { HierarchyRead } from "./hierarchy/hierarchy-read.ts";
 import { inspectHierarchyMerges } from "./hierarchy/merge-suggestions.ts";
 import type { Rules, Tier } from "./hierarchy/rules.ts";
 import { shownTopics } from "./hierarchy/view.ts";
+import { outlineMembers } from "./semantic-members.ts";
 
 /** What the thread keeps between the questions of a cycle. A library has one cycle at a time. */
 type Cycle = { runId: string; survey: Survey; tier?: TierWork };
@@ -23,7 +24,7 @@ function cycleOf(store: SqliteStoreImpl, runId: string): Cycle {
 export const questions = {
   preview: (store, rules: Rules) => new Survey(store, rules).preview(),
   shownTopicIds: (store, rules: Rules) =>
-    shownTopics(new HierarchyRead(store, rules)).map(({ nodeId }) => nodeId),
+    shownTopics(new HierarchyRead(store, rules, outlineMembers)).map(({ nodeId }) => nodeId),
 
   beginCycle(store, runId: string, rules: Rules) {
     const survey = new Survey(store, rules);

@@ -99,6 +99,16 @@ export class SqliteGraphStore {
     return new Map(found.map((node) => [node.nodeId, node]));
   }
 
+  /** Those of the nodes that exist, as they lie in the file: so many of them are read fastest. */
+  inFileOrder(nodeIds: readonly string[]): string[] {
+    return this.#db
+      .prepare<{ node_id: string }>(
+        `SELECT node_id FROM graph_nodes WHERE node_id IN ${LISTED} ORDER BY rowid`,
+      )
+      .all(JSON.stringify(nodeIds))
+      .map((row) => row.node_id);
+  }
+
   /** What a node is called; null when it is gone or another has taken its place. */
   nameOf(nodeId: string): string | null {
     return this.#nameOf.get(nodeId)?.name ?? null;

@@ -52,6 +52,16 @@ export class SqliteMemoryStore {
     return new Map(found.map((event) => [event.eventId, event]));
   }
 
+  /** Those of the events that exist, as they lie in the file: so many of them are read fastest. */
+  inFileOrder(eventIds: readonly string[]): string[] {
+    return this.#db
+      .prepare<{ event_id: string }>(
+        `SELECT event_id FROM memory_events WHERE event_id IN ${LISTED} ORDER BY rowid`,
+      )
+      .all(JSON.stringify(eventIds))
+      .map((row) => row.event_id);
+  }
+
   titleOf(eventId: string): string | null {
     const row = this.#db
       .prepare<{ title: string }>("SELECT title FROM memory_events WHERE event_id = ?")

@@ -4,7 +4,7 @@ import { HierarchyRead } from "../hierarchy/hierarchy-read.ts";
 import { hasSettled, minimumOf, type Rules } from "../hierarchy/rules.ts";
 import { topicStates } from "../hierarchy/topic-state.ts";
 import { shownTopics } from "../hierarchy/view.ts";
-import { newestMemberRefs, type SemanticMember } from "../semantic-members.ts";
+import { newestMemberRefs, readMembers, type SemanticMember } from "../semantic-members.ts";
 import { FINGERPRINT, storedCandidates } from "./candidates.ts";
 
 /** `stale`: a pass would have something to do. `revision` is that of the library when it was read. */
@@ -18,7 +18,7 @@ export class Survey {
   #fingerprint: string | undefined;
 
   constructor(store: SqliteStoreImpl, rules: Rules) {
-    this.#read = new HierarchyRead(store, rules);
+    this.#read = new HierarchyRead(store, rules, readMembers);
     this.members = this.#read.readable(newestMemberRefs(store));
   }
 

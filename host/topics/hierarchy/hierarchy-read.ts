@@ -1,11 +1,13 @@
 import { getTopicMembers, type HitContext, type MemberRef } from "#access";
 import type { EdgeEndsRecord, SqliteStoreImpl } from "#store";
 import { gateContext } from "../read-context.ts";
-import { readMembers, type SemanticMember } from "../semantic-members.ts";
+import type { MemberOutline, SemanticMember } from "../semantic-members.ts";
 import { CITING, isOriginalCitation } from "./citation.ts";
 import type { Rules } from "./rules.ts";
 import { topicState, type TopicState } from "./topic-state.ts";
 import { memberKey, nodeRef } from "../member-refs.ts";
+
+type ReadMembers<Member> = (context: HitContext, refs: readonly MemberRef[]) => Member[];
 
 /** The most topics that are read. */
 const MOST_TOPICS = 20_000;
@@ -14,25 +16,33 @@ const MOST_TOPICS = 20_000;
  * One look at the topics of a library. It reads only what it is asked for, each thing once, and finds members
  * by their ids, however old they are. What it says holds for the revision at which it began.
  */
-export class HierarchyRead {
+export class HierarchyRead<Member extends MemberOutline = SemanticMember> {
   readonly store: SqliteStoreImpl;
   readonly rules: Rules;
   readonly context: HitContext;
+  readonly #readMembers: ReadMembers<Member>;
   /** Null: gone, or not for the graph's eyes. */
-  readonly #members = new Map<string, SemanticMember | null>();
+  readonly #members = new Map<string, Member | null>();
   readonly #states = new Map<string, TopicState | null>();
   readonly #refs = new Map<string, MemberRef[]>();
   #citations: EdgeEndsRecord[] | undefined;
 
-  constructor(store: SqliteStoreImpl, rules: Rules, context = gateContext(store, rules.now)) {
+  /** `readMembers` decides how much is known of each member. */
+  constructor(
+    store: SqliteStoreImpl,
+    rules: Rules,
+    readMembers: ReadMembers<Member>,
+    context = gateContext(store, rules.now),
+  ) {
     this.store = store;
     this.rules = rules;
+    this.#readMembers = readMembers;
     this.context = context;
   }
 
   /** A new look after topics were written, which keeps what is known of all other memories. */
-  afterTopicWrites(): HierarchyRead {
-    const next = new HierarchyRead(this.store, this.rules);
+  afterTopicWrites(): HierarchyRead<Member> {
+    const next = new HierarchyRead(this.store, this.rules, this.#readMembers);
     for (const [key, member] of this.#members) {
       if (member && !member.isTopic) next.#members.set(key, member);
     }
@@ -40,18 +50,18 @@ export class HierarchyRead {
   }
 
   /** Those of the memories that can be members and are readable, in the given order. */
-  readable(refs: readonly MemberRef[]): SemanticMember[] {
+  readable(refs: readonly MemberRef[]): Member[] {
     const unknown = refs.filter((ref) => !this.#members.has(memberKey(ref)));
     if (unknown.length > 0) {
       for (const ref of unknown) this.#members.set(memberKey(ref), null);
-      for (const member of readMembers(this.context, unknown)) {
+      for (const member of this.#readMembers(this.context, unknown)) {
         this.#members.set(memberKey(member.ref), member);
       }
     }
     return refs.flatMap((ref) => this.#members.get(memberKey(ref)) ?? []);
   }
 
-  node(nodeId: string): SemanticMember | undefined {
+  node(nodeId: string): Member | undefined {
     return this.readable([nodeRef(nodeId)])[0];
   }
 
@@ -70,14 +80,14 @@ export class HierarchyRead {
   }
 
   /** The readable members. A topic that has ended may still stand on the list of the one above it. */
-  membersOf(topicId: string): SemanticMember[] {
+  membersOf(topicId: string): Member[] {
     return this.readable(this.refsOf(topicId)).filter(
       ({ ref, isTopic }) => !isTopic || !this.stateOf(ref.id)?.dissolved,
     );
   }
 
   /** The readable memories of a topic and of the topics in it, each once. */
-  leavesOf(topicId: string, seen = new Set([memberKey(nodeRef(topicId))])): SemanticMember[] {
+  leavesOf(topicId: string, seen = new Set([memberKey(nodeRef(topicId))])): Member[] {
     return this.membersOf(topicId).flatMap((member) => {
       const key = memberKey(member.ref);
       if (seen.has(key)) return [];

@@ -2,12 +2,14 @@ import type { HitContext, MemberRef } from "#access";
 import type { SqliteStoreImpl } from "#store";
 import { derivedId } from "../hash.ts";
 import { pairKeyOf } from "../reject-inference.ts";
-import { sourceCountOf } from "../semantic-members.ts";
+import { outlineMembers, sourceCountOf, type MemberOutline } from "../semantic-members.ts";
 import { evaluateTopic } from "./evaluate.ts";
 import { HierarchyRead } from "./hierarchy-read.ts";
 import { floorOf, minimumOf, rules, type RuleOptions, type Tier } from "./rules.ts";
 import { emptyComposition, type TopicComposition } from "./topic-state.ts";
-import { idsOf } from "../member-refs.ts";
+import { idsOf, nodeRef } from "../member-refs.ts";
+
+type TopicsRead = HierarchyRead<MemberOutline>;
 
 /** A topic that the user sees, with its readable members. */
 export type ShownTopic = {
@@ -56,7 +58,7 @@ export function buildHierarchyView(
   options: RuleOptions = {},
   context?: HitContext,
 ): HierarchyView {
-  const read = new HierarchyRead(store, rules(options), context);
+  const read = new HierarchyRead(store, rules(options), outlineMembers, context);
   const shown = shownTopics(read);
   const shownIds = new Set(shown.map(({ nodeId }) => nodeId));
   const parents = read.parents();
@@ -84,21 +86,27 @@ export function shownTopic(
   topicId: string,
   options: RuleOptions = {},
 ): ShownTopic | null {
-  return showTopic(new HierarchyRead(store, rules(options)), topicId);
+  return showTopic(new HierarchyRead(store, rules(options), outlineMembers), topicId);
 }
 
 /** The topics that the user sees, in the order of the view. */
-export function shownTopics(read: HierarchyRead): ShownTopic[] {
+export function shownTopics(read: TopicsRead): ShownTopic[] {
   const topicIds = read.topicIds();
   // Memories first and all at once: the gate of a topic then finds its members judged.
   const ofTier2 = topicIds.filter((topicId) => read.stateOf(topicId)?.tier !== 1);
-  read.readable(ofTier2.flatMap((topicId) => read.refsOf(topicId)));
+  const refs = ofTier2.flatMap((topicId) => read.refsOf(topicId));
+  const { graph, memory } = read.store;
+  read.readable([
+    ...memory.inFileOrder(idsOf(refs, "event")).map((id) => ({ kind: "event" as const, id })),
+    ...graph.inFileOrder(idsOf(refs)).map(nodeRef),
+  ]);
+  read.readable(topicIds.filter((topicId) => !read.stateOf(topicId)?.dissolved).map(nodeRef));
   return topicIds
     .flatMap((topicId) => showTopic(read, topicId) ?? [])
     .toSorted((a, b) => a.tier - b.tier || (a.nodeId < b.nodeId ? -1 : 1));
 }
 
-function showTopic(read: HierarchyRead, nodeId: string): ShownTopic | null {
+function showTopic(read: TopicsRead, nodeId: string): ShownTopic | null {
   const state = read.stateOf(nodeId);
   if (state?.dissolved) return null;
   const members = read.membersOf(nodeId);
@@ -119,7 +127,7 @@ function showTopic(read: HierarchyRead, nodeId: string): ShownTopic | null {
 }
 
 function describe(
-  read: HierarchyRead,
+  read: TopicsRead,
   topic: ShownTopic,
   parents: ReadonlyMap<string, string>,
 ): HierarchyTopic {
@@ -139,7 +147,7 @@ function describe(
 
 /** A citation between members of two topics joins those topics, and the topics above them. */
 function aggregateEdges(
-  read: HierarchyRead,
+  read: TopicsRead,
   parents: ReadonlyMap<string, string>,
   shownIds: ReadonlySet<string>,
 ): AggregateEdge[] {

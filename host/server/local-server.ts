@@ -108,8 +108,7 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
   async function close(): Promise<void> {
     await quiesce();
     await stopListening(server);
-    // Closing a library clears its unused space, which needs the file to itself.
-    for (const store of getStoreProvider().opened()) await store.readers.end();
+    await getStoreProvider().prepareClosing();
     isRunning = false;
     getStoreProvider().closeAll();
   }

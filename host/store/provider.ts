@@ -87,6 +87,15 @@ export class SqliteStoreProvider {
     this.#release(dbPathFor(userId));
   }
 
+  /** Does in steps what closing the libraries would otherwise do at once. */
+  async prepareClosing(): Promise<void> {
+    for (const { readers, erasure } of this.opened()) {
+      // Closing a library clears its unused space, which needs the file to itself.
+      await readers.end();
+      await erasure.finish(ERASING_MS);
+    }
+  }
+
   closeAll(): void {
     for (const path of this.#open.keys()) this.#release(path);
   }

@@ -34,6 +34,7 @@ const requestKey = (kind: FullTextKind) => `erasure:${kind}`;
 export class Erasure {
   readonly #db: SqlDatabase;
   #work: Promise<void> | null = null;
+  #isHurried = false;
   #isEnded = false;
 
   constructor(db: SqlDatabase) {
@@ -69,8 +70,15 @@ export class Erasure {
     await this.#work;
   }
 
-  /** Does now as much as the time allows, and waits for no reader. */
+  /** Goes on without rests, for so long at most: the library is about to close. */
+  async finish(milliseconds: number): Promise<void> {
+    this.#isHurried = true;
+    if (this.#work) await Promise.race([this.#work, pause(milliseconds, null, { ref: false })]);
+  }
+
+  /** Does now as much as the time allows, and waits for no reader. After `finish` there is no more time. */
   hurry(milliseconds: number): void {
+    if (this.#isHurried) return;
     const end = performance.now() + milliseconds;
     try {
       for (const wait of eraseDeleted(this.#db)) if (wait || performance.now() > end) return;
@@ -95,7 +103,7 @@ export class Erasure {
       const start = performance.now();
       const { done, value } = steps.next();
       if (done) return;
-      rest = value ?? performance.now() - start;
+      rest = value ?? (this.#isHurried ? 0 : performance.now() - start);
     }
   }
 }

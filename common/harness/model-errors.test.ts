@@ -10,6 +10,8 @@ test.each([
   ["HTTP 401", null],
   ["500 oops", "service"],
   ["fetch failed", "connection"],
+  ["stream disconnected before completion: error sending request", "connection"],
+  ["Unable to connect to API. Check your internet connection", "connection"],
   ['402: {"message":"Insufficient Balance","code":"invalid_request_error"}', "credit"],
   ['400 {"error":{"message":"Your credit balance is too low to access the API"}}', "credit"],
   ["429 You exceeded your current quota. Please retry in 26s", "rate_limit"],

@@ -130,7 +130,7 @@ const TIMEOUT = /timeout|timed out|(?<!in)stall|请求超时|等待.{0,8}超时/
 const AUTH = /api key|unauthorized|authentication|permission denied|invalid x-api-key/;
 const REQUEST = /invalid[ _]request|unsupported.{0,30}(?:model|parameter)/;
 const CONNECTION =
-  /econnreset|econnrefused|econnaborted|enotfound|enetunreach|ehostunreach|enetdown|ehostdown|etimedout|epipe|eai_again|network|fetch failed|failed to fetch|terminated|socket|other side closed|connection error|err_connection|und_err_|连接被拒绝/;
+  /econnreset|econnrefused|econnaborted|enotfound|enetunreach|ehostunreach|enetdown|ehostdown|etimedout|epipe|eai_again|network|fetch failed|failed to fetch|terminated|socket|other side closed|connection error|err_connection|und_err_|unable to connect|stream disconnected|error sending request|连接被拒绝/;
 
 /** The first rule that holds decides: what the vendor says outright comes before what its status suggests. */
 function kindOf({

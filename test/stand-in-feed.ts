@@ -18,15 +18,16 @@ export const tinyProject = (version: string, whenStarted = "") => ({
 /** An update feed on loopback, and a folder that plays the user's own. */
 export async function startFeed() {
   const key = newSigningKey();
-  /** What is served, by name; a promise holds its answer back. */
-  const files = new Map<string, string | Uint8Array | Promise<Uint8Array>>();
+  /** What is served, by name; a promise holds its answer back, null breaks off in its middle. */
+  const files = new Map<string, string | Uint8Array | Promise<Uint8Array> | null>();
   const asked: string[] = [];
   const server = createServer((request, response) => {
     const name = request.url!.replace("/feed/", "");
     asked.push(name);
-    void Promise.resolve(files.get(name)).then((content) =>
-      response.writeHead(content ? 200 : 404).end(content),
-    );
+    void Promise.resolve(files.get(name)).then((content) => {
+      if (content === null) response.write("half", () => response.destroy());
+      else response.writeHead(content ? 200 : 404).end(content);
+    });
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   const ownFolder = mkdtempSync(join(tmpdir(), "kestrilon-own-"));

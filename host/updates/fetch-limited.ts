@@ -34,6 +34,10 @@ export async function fetchLimited(
       onProgress?.(received);
     }
     return Buffer.concat(pieces);
+  } catch (cause) {
+    // The user reads this, and "terminated" is all that the client says of a lost connection.
+    if (cause instanceof TypeError) throw new Error(`No connection to ${url.host}`, { cause });
+    throw cause;
   } finally {
     clearTimeout(silence);
     request.abort();

@@ -50,6 +50,11 @@ test.each<[string, (feed: StandInFeed) => unknown, object]>([
     ({ files }) => files.set("release.zip", new Uint8Array(2 ** 20)),
     failed("longer"),
   ],
+  [
+    "a connection that is lost",
+    ({ files }) => files.set("release.zip", null),
+    failed("No connection to 127.0.0.1"),
+  ],
   ["no archive", ({ files }) => files.delete("release.zip"), failed("404")],
   [
     "an entry outside",

@@ -27,14 +27,27 @@ const filesBesideModules: Plugin = {
   },
 };
 
-/** Joins the host's modules: loading hundreds of files takes as long as starting the browser. */
+/** Joins the host's modules and packages: loading hundreds of files takes as long as starting the browser. */
 export default defineConfig({
   plugins: [filesBesideModules],
-  ssr: { noExternal: ["zod", "hono", "@hono/node-server", "i18next", "fflate"] },
+  ssr: {
+    noExternal: true,
+    // These bring programs, libraries or scripts of their own.
+    external: [
+      "@anthropic-ai/claude-agent-sdk",
+      "@vscode/ripgrep",
+      "onnxruntime-node",
+      "onnxruntime-web",
+      "pdfjs-dist",
+      "sharp",
+    ],
+  },
   build: {
     ssr: "host/main.ts",
     target: "esnext",
     minify: false,
-    rolldownOptions: { output: { chunkFileNames: "[name]-[hash].js", keepNames: true } },
+    rolldownOptions: {
+      output: { chunkFileNames: "[name]-[hash].js", keepNames: true, comments: false },
+    },
   },
 });

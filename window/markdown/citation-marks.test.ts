@@ -88,3 +88,8 @@ test("a hostile line ends before the test's time does", () => {
   const line = "[".repeat(1_000_000);
   expect(shown(line)).toBe(line);
 });
+
+test("citations are counted behind quotes that are nested too deep to be read", () => {
+  const text = `${"> ".repeat(20_000)}end\n\n\`code\` [[ev:a]]`;
+  expect([...citationNumbers([text])]).toEqual([["a", 1]]);
+});

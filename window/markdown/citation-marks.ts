@@ -1,4 +1,5 @@
 import { mapProse } from "./prose.ts";
+import { spareParser } from "./spare-parser.ts";
 
 /** Which web page a link or a cite marker means: by its address, or by "ref:" and its id. */
 export type WebLinks = ReadonlyMap<string, string>;
@@ -58,7 +59,7 @@ export function citationNumbers(
     if (!numbers.has(id)) numbers.set(id, numbers.size + 1);
     return "";
   };
-  for (const text of texts) transformCitationMarks(text, count, webLinks);
+  for (const text of texts) transformCitationMarks(spareParser(text), count, webLinks);
   return numbers;
 }
 

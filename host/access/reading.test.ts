@@ -9,6 +9,7 @@ import {
   buildEventHit,
   buildNodeHit,
   hitContext,
+  visibleClaims,
   type HitContext,
   type ReadEnvironment,
 } from "./index.ts";
@@ -26,7 +27,10 @@ function reader(store: SqliteStoreImpl, fields: Reader = {}): HitContext {
 
 /** The hit's tags, or the rule that refused it. */
 function outcome(context: HitContext, nodeId: string) {
-  const admission = buildNodeHit(context, context.store.graph.getNode(nodeId)!);
+  const node = context.store.graph.getNode(nodeId)!;
+  const admission = buildNodeHit(context, node);
+  // Who reads without texts must see exactly the same memories.
+  expect(visibleClaims(context, node).length > 0).toBe(admission.allowed);
   return admission.allowed ? admission.tags : admission.rule;
 }
 

@@ -1,4 +1,4 @@
-import { buildNodeHit, readInBulk, restrictedChunksAmong } from "#access";
+import { readInBulk, restrictedChunksAmong, visibleClaims } from "#access";
 import type { EntityAttention } from "#api";
 import { ATTENTION_PREFIX } from "#managing";
 import { nowIso, type SqliteStoreImpl } from "#store";
@@ -38,11 +38,10 @@ export function entityAttention(
 
   const namedIn = new Map<string, NamedEntity[]>();
   const ids = entityIds ?? store.graph.listNodeIds({ assetClass: "entity", limit: 20_000 });
-  for (const node of readInBulk(context, "node", ids)) {
+  for (const node of readInBulk(context, "node", ids, false)) {
     const { nodeId, assetClass, name, aliases } = node;
-    const admission = assetClass === "entity" ? buildNodeHit(context, node) : null;
-    if (!admission?.allowed) continue;
-    const { claims } = admission.hit;
+    const claims = assetClass === "entity" ? visibleClaims(context, node) : [];
+    if (claims.length === 0) continue;
     tallies.set(nodeId, { times: new Map(), scannedSources: new Set() });
     const named = { nodeId, names: searchedNames(name, aliases) };
     for (const sourceId of new Set(claims.flatMap((claim) => claim.sourceId ?? []))) {

@@ -70,6 +70,17 @@ test("a library that was closed meanwhile goes on when it opens again", async ()
   reopened.close();
 });
 
+test("a library that is about to close gives the erasure its time once, and not again at once", async () => {
+  using file = libraryFile();
+  const { admin, erasure } = file.store;
+  admin.deleteSources(["secret"], "cascade");
+  await erasure.finish(0);
+  erasure.hurry(Infinity);
+  expect(file.holdsWord()).toBe(true);
+  await erasure.finish(60_000);
+  expect(file.holdsWord()).toBe(false);
+});
+
 test("the log is emptied once nobody reads an earlier state, and nobody waits for that", () => {
   using file = libraryFile();
   const snapshot = openSnapshot(file.store);

@@ -73,6 +73,7 @@ export class Erasure {
   /** Goes on without rests, for so long at most: the library is about to close. */
   async finish(milliseconds: number): Promise<void> {
     this.#isHurried = true;
+    this.begin();
     if (this.#work) await Promise.race([this.#work, pause(milliseconds, null, { ref: false })]);
   }
 
@@ -94,7 +95,7 @@ export class Erasure {
 
   /** Leaves the event loop to others for as long as each step took. */
   async #goOn(steps: Iterator<number | void>): Promise<void> {
-    let rest = FIRST_REST_MS;
+    let rest = this.#isHurried ? 0 : FIRST_REST_MS;
     while (true) {
       // Merging a large index writes hundreds of megabytes; without this a commit would fold them in itself.
       await this.#db.log.catchUp();

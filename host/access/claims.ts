@@ -3,7 +3,7 @@ import type { ContributionRecord, EvidenceRecord, SourceRecord } from "#store";
 import type { AssetClass } from "#vocabulary";
 import { gateClaim } from "./claim-gate.ts";
 import { withholdsSensitive, type HitContext } from "./context.ts";
-import { restrictedChunksAmong } from "./restricted-chunks.ts";
+import { restrictedChunksAmong, sharesWithheldWords } from "./restricted-chunks.ts";
 import { isSensitiveText, sensitiveSource } from "./sensitive.ts";
 
 /** A memory as it stands in the library, with everything that supports it. */
@@ -35,7 +35,8 @@ export function gateClaims(
     context,
     evidence.flatMap(({ chunkId }) => chunkId ?? []),
   );
-  const isBlocked = ({ chunkId }: EvidenceRecord) => chunkId !== null && restricted.has(chunkId);
+  const isInRestricted = ({ chunkId }: EvidenceRecord) =>
+    chunkId !== null && restricted.has(chunkId);
   const sensitiveSources = new Set<string | null | undefined>();
   if (withholdsSensitive(context)) {
     for (const [id, source] of sources) if (sensitiveSource(source)) sensitiveSources.add(id);
@@ -48,10 +49,13 @@ export function gateClaims(
       isSensitiveText(texts.filter(Boolean).join("\n"))
     );
   };
-  // An outside tool loses a claim with its first withheld quote, the user's own agent with its last.
+  // An outside tool loses a claim with its first quote from a withheld passage, the user's own agent only
+  // when each of its quotes has words in common with a withheld one.
   const isRestricted = (claim: ProjectedClaim, evidence: readonly EvidenceRecord[]) => {
-    if (!context.external) return evidence.length > 0 && evidence.every(isBlocked);
-    if (evidence.some(isBlocked)) return true;
+    if (!context.external) {
+      return evidence.length > 0 && evidence.every((quote) => sharesWithheldWords(context, quote));
+    }
+    if (evidence.some(isInRestricted)) return true;
     return withholdsSensitive(context) && isSensitive(claim, evidence);
   };
 

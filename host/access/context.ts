@@ -1,4 +1,4 @@
-import { nowIso, type SqliteStoreImpl } from "#store";
+import { nowIso, type QuotedSpan, type SqliteStoreImpl } from "#store";
 import type { RecallPurpose } from "#vocabulary";
 
 /** Who reads, and what for. It is built anew for each read, so that policy changes count at once. */
@@ -17,8 +17,8 @@ export type HitContext = {
   sessionSourceIds: ReadonlySet<string>;
   /** The library's revision when the read began. */
   revision: number;
-  /** Whether a chunk is withheld from this reader, as far as it was asked. */
-  restrictedChunks: Map<string, boolean>;
+  /** Of each chunk that was asked for, the quotes that are withheld from this reader: none, if it may be read. */
+  withheldQuotes: Map<string, readonly QuotedSpan[]>;
 };
 
 export type ReadEnvironment = {
@@ -43,7 +43,7 @@ export function hitContext(
     now,
     sessionSourceIds: new Set(sessionId === null ? [] : store.sources.listIdsBySession(sessionId)),
     revision: store.changes.currentRevision(),
-    restrictedChunks: new Map(),
+    withheldQuotes: new Map(),
   };
 }
 

@@ -170,6 +170,29 @@ test("text behind a withheld memory is withheld too, from outside tools at the f
   expect(outcome(reader(store), memoryId)).toBe("restricted_span");
 });
 
+test("what stands beside a forgotten sentence is still told, though the passage is not", () => {
+  const store = openTestStore();
+  const content =
+    "Quarrelled with Tom today. I'll open a café next year. Mum's birthday is 8 June.";
+  const told = (quote: string) => remember(store, { ...FACT, name: quote }, { content, quote });
+  const quarrel = told("Quarrelled with Tom today");
+  const { chunkId } = quarrel;
+  const beside = (quote: string) => {
+    const start = content.indexOf(quote);
+    const evidence = { chunkId, span: [start, start + quote.length] as [number, number] };
+    return remember(store, { ...FACT, name: quote }, { quote, evidence }).memoryId;
+  };
+  const [cafe, tom] = [beside("I'll open a café next year"), beside("with Tom")];
+  for (const callPolicy of ["restricted", "soft_only"] as const) {
+    store.graph.patchNode(quarrel.memoryId, { callPolicy });
+    expect(outcome(reader(store), cafe)).toEqual(["资料:作者指出"]);
+    expect(outcome(reader(store), tom)).toBe("restricted_span");
+    expect(outcome(reader(store, { external: true }), cafe)).toBe("restricted_span");
+    const passage = buildChunkHit(reader(store), store.chunks.get(chunkId)!, null, "done");
+    expect(passage).toEqual({ allowed: false, rule: "restricted_span" });
+  }
+});
+
 test("an outside tool gets nothing sensitive, whatever marks it", () => {
   const store = openTestStore();
   const key = "sk-abcdefghijklmnop";

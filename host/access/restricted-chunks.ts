@@ -1,3 +1,4 @@
+import type { EvidenceRecord, QuotedSpan } from "#store";
 import { withholdsSensitive, type HitContext } from "./context.ts";
 import { isSensitiveText, sensitiveSource } from "./sensitive.ts";
 
@@ -11,25 +12,37 @@ export function restrictedChunksAmong(
   context: HitContext,
   chunkIds: readonly string[],
 ): Set<string> {
-  const { restrictedChunks } = context;
-  const unknown = [...new Set(chunkIds)].filter((chunkId) => !restrictedChunks.has(chunkId));
+  const { withheldQuotes } = context;
+  const unknown = [...new Set(chunkIds)].filter((chunkId) => !withheldQuotes.has(chunkId));
   if (unknown.length > 0) {
-    const restricted = judge(context, unknown);
-    for (const chunkId of unknown) restrictedChunks.set(chunkId, restricted.has(chunkId));
+    const withheld = judge(context, unknown);
+    for (const chunkId of unknown) withheldQuotes.set(chunkId, withheld.get(chunkId) ?? []);
   }
-  return new Set(chunkIds.filter((chunkId) => restrictedChunks.get(chunkId)));
+  return new Set(chunkIds.filter((chunkId) => withheldQuotes.get(chunkId)!.length > 0));
 }
 
-function judge(context: HitContext, chunkIds: readonly string[]): Set<string> {
+/**
+ * Whether a quote shares words with that of a memory which this reader may not see. The chunk must have
+ * been judged; what else stands in it may be known.
+ */
+export function sharesWithheldWords(
+  { withheldQuotes }: HitContext,
+  { chunkId, span }: Pick<EvidenceRecord, "chunkId" | "span">,
+): boolean {
+  const withheld = chunkId === null ? [] : (withheldQuotes.get(chunkId) ?? []);
+  return withheld.some((other) => !span || !other || (span[0] < other[1] && other[0] < span[1]));
+}
+
+function judge(context: HitContext, chunkIds: readonly string[]): Map<string, QuotedSpan[]> {
   const { store, allowSoftOnly, external = false } = context;
-  const restricted = store.evidence.withheldChunkIds(chunkIds, { allowSoftOnly, external });
+  const withheld = store.evidence.withheldQuotes(chunkIds, { allowSoftOnly, external });
   if (withholdsSensitive(context)) {
     const chunks = [...store.chunks.getMany(chunkIds).values()];
     const sources = store.sources.getMany(chunks.flatMap(({ sourceId }) => sourceId ?? []));
     for (const { chunkId, sourceId, content } of chunks) {
       const isSensitive = sensitiveSource(sources.get(sourceId ?? "")) || isSensitiveText(content);
-      if (isSensitive) restricted.add(chunkId);
+      if (isSensitive) withheld.set(chunkId, [null]);
     }
   }
-  return restricted;
+  return withheld;
 }

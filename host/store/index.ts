@@ -23,7 +23,7 @@ export type {
 } from "./sql/driver.ts";
 export type { CachedEmbedding } from "./search/embeddings.ts";
 export type { MemoryListQuery, MemoryPage, MemoryPageCursor } from "./memories/event-pages.ts";
-export type { EvidenceRecord, MemorySources } from "./provenance/evidence.ts";
+export type { EvidenceRecord, MemorySources, QuotedSpan } from "./provenance/evidence.ts";
 export type {
   EdgeEndsRecord,
   EdgeRecord,

@@ -69,13 +69,41 @@ test("someone reported twice becomes one, and every reference follows", () => {
 test.for([
   ["same quotes, alike names, one description", {}, { description: "清晨效率高" }, undefined],
   ["two descriptions", { description: "效率高" }, { description: "空气好" }, "o1"],
-  ["opposite stances", { stance: "endorsed" }, { stance: "opposed" }, "o1"],
+  ["opposite stances", { stance: "endorsed", description: "清醒" }, { stance: "opposed" }, "o1"],
 ] as const)("restated opinions with %s", ([, first, second, linkedTo]) => {
   const { assets } = consolidateAssetResult(
     result({ assets: [opinion("o1", "早起有好处", first), opinion("o2", "早起好处", second)] }),
   );
   expect(idsOf(assets)).toEqual(linkedTo ? ["o1", "o2"] : ["o1"]);
   expect(assets[1]?.existingAssetRef).toBe(linkedTo);
+});
+
+test.for([
+  [
+    "people whom one sentence names",
+    ["Leon Martin", "Finn Moore", "Emma Williams"].map((name) =>
+      person(name, name, { evidence: [{ quote: "Present: Leon Martin, Finn Moore, Emma" }] }),
+    ),
+  ],
+  [
+    "figures of one sentence",
+    ["Revenue was 1.0 in 2024", "Revenue was 1.2 in 2025"].map((name) => ({
+      ...opinion(name, name),
+      assetClass: "knowledge",
+      kind: "claim",
+    })),
+  ],
+  [
+    "an opinion and another one's alias",
+    [
+      opinion("o1", "Getting a dog", { stance: "opposed", aliases: ["Getting a pet"] }),
+      opinion("o2", "Getting a pet", { stance: "endorsed", evidence: [{ quote: "a pet" }] }),
+    ],
+  ],
+] as const)("%s stay apart", ([, assets]) => {
+  const { assets: kept } = consolidateAssetResult(result({ assets }));
+  expect(idsOf(kept)).toEqual(idsOf(assets));
+  expect(kept.flatMap(({ existingAssetRef }) => existingAssetRef ?? [])).toEqual([]);
 });
 
 test("equal names alone merge nothing", () => {

@@ -255,12 +255,15 @@ test("a statement is the same in a later window, whichever way its holder is nam
   ]);
 });
 
-test("statements that share no more than an alias stay apart", () => {
+test.each([
+  ["share an alias", "共享缓存"],
+  ["are named like an alias of the other", "缓冲"],
+])("statements that %s stay apart", (_, name) => {
   const store = openTestStore();
   const text = "预写日志和共享缓存。";
   const { runId } = stagedRun(store, [
     { text, assets: [claim("a1", "预写日志", "预写日志", { aliases: ["缓冲"] })] },
-    { text, assets: [claim("a1", "共享缓存", "共享缓存", { aliases: ["缓冲"] })] },
+    { text, assets: [claim("a1", name, "共享缓存", { aliases: ["缓冲"] })] },
   ]);
   expect(publishRun(store, runId).result).toMatchObject([
     { nodeIds: { length: 1 } },

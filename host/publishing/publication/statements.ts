@@ -38,8 +38,6 @@ export class RunStatements {
     referredId: string | null,
   ): string | null {
     const keyOf = (name: string) => nodeCandidateKey(assetClass, kind ?? "", name);
-    const byName = (name: string) =>
-      this.#named.get(keyOf(name)) ?? this.#onceNamed.get(keyOf(name));
     const isSameKind = ({ assertion }: ContributionRecord) =>
       assertion.assetClass === assetClass && assertion.kind === kind;
     const ownKey = keyOf(name ?? "");
@@ -47,10 +45,15 @@ export class RunStatements {
       this.#named.get(ownKey) ??
       (referredId ? this.onNode(referredId).all.find(isSameKind) : undefined) ??
       this.#onceNamed.get(ownKey) ??
-      this.#aliased.get(ownKey) ??
-      // An alias never meets an alias: two things may go by the same short name.
-      aliases.map(byName).find(Boolean);
+      // Somebody may want a pet and no dog: by another name only entities are the same.
+      (assetClass === "entity" ? this.#alsoCalled(ownKey, aliases.map(keyOf)) : undefined);
     return found?.memoryId ?? null;
+  }
+
+  /** An alias never meets an alias: two things may go by the same short name. */
+  #alsoCalled(ownKey: string, aliasKeys: readonly string[]): ContributionRecord | undefined {
+    const byName = (key: string) => this.#named.get(key) ?? this.#onceNamed.get(key);
+    return this.#aliased.get(ownKey) ?? aliasKeys.map(byName).find(Boolean);
   }
 }
 

@@ -86,7 +86,11 @@ export function applyUserOperation(
         management.externalAuthorization !== undefined,
       ).contribId;
     }
-    if (formerName) confirmAliasEntry(store, formerName, nodeId, nowIso());
+    if (formerName) {
+      for (const name of [formerName, assertion.name!]) {
+        confirmAliasEntry(store, name.trim(), nodeId, nowIso());
+      }
+    }
     if (callPolicy) store.graph.patchNode(nodeId, { callPolicy });
     reproject(store, "node", nodeId, `user:${operation}`, changes);
     return { applied: true, snapshotId, contribId };

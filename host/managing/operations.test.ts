@@ -91,6 +91,11 @@ test("an entity that the user renames is still known by its former name", () => 
   applyUserOperation(store, rename(memoryId, "张珊"));
   expect(store.graph.getNode(memoryId)!.aliases).toEqual(["张 三"]);
   expect(store.dictionary.confirmedTargets("张 三")).toEqual([memoryId]);
+  expect(store.dictionary.confirmedTargets("张珊")).toEqual([memoryId]);
+  // A project of the same name keeps its own entry.
+  const project = remember(store, { ...PERSON, name: "张", kind: "project" });
+  applyUserOperation(store, rename(project.memoryId, "张珊"));
+  expect(store.dictionary.confirmedTargets("张珊")).toEqual([project.memoryId, memoryId]);
 });
 
 test("operations on a node change what they name and nothing else", () => {

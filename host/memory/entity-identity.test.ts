@@ -57,6 +57,54 @@ test("only what the user confirmed leads to an existing node", () => {
   expect(resolveEntity(store, mention({ name: "Kiln Ledger", aliases: ["KL"] })).isNew).toBe(true);
 });
 
+type Entry = { targetNodeId: string; entryType?: "abbr" | "alias"; scopeDomain?: string };
+
+test.each<[string, Entry, Partial<EntityMention>, string | null]>([
+  ["something of the node's kind", { targetNodeId: "orion" }, { kind: "person" }, "orion"],
+  ["a project of the same name", { targetNodeId: "orion" }, { kind: "project" }, null],
+  ["the typed name's oldest bearer", { targetNodeId: "Orion Black" }, { kind: "person" }, "black"],
+  ["a typed name that nobody has", { targetNodeId: "Li Wei" }, { kind: "person" }, "first"],
+  ["a typed name of no such thing", { targetNodeId: "Li Wei" }, { kind: "org" }, null],
+  [
+    "who has both the typed name and the word",
+    { targetNodeId: "Li Wei" },
+    { kind: "person", name: "Li Wei", aliases: ["O"] },
+    "first",
+  ],
+  [
+    "an abbreviation of another field",
+    { targetNodeId: "orion", entryType: "abbr", scopeDomain: "Astronomy" },
+    { kind: "person", domain: "music" },
+    null,
+  ],
+  [
+    "an abbreviation without a field",
+    { targetNodeId: "orion", entryType: "abbr", scopeDomain: "Astronomy" },
+    { kind: "person" },
+    "orion",
+  ],
+])("a confirmed word means %s", (_, entry, fields, nodeId) => {
+  const store = libraryWith(
+    { nodeId: "orion", kind: "person", name: "Orion" },
+    { nodeId: "black", kind: "person", name: "Orion Black" },
+    { nodeId: "black_2", kind: "person", name: "Orion Black" },
+    { nodeId: "first", kind: "person", name: "O" },
+  );
+  store.dictionary.upsert({
+    term: "O",
+    scopeDomain: "",
+    entryType: "alias",
+    exampleSpan: "",
+    confirmedFrom: null,
+    status: "confirmed",
+    createdAt: "2026-03-01",
+    updatedAt: "2026-03-01",
+    ...entry,
+  });
+  const found = resolveEntity(store, mention({ name: "O", ...fields }));
+  expect(found.isNew ? null : found.nodeId).toBe(nodeId);
+});
+
 test("candidates come in order: the model's word, equal names, similar names", () => {
   const store = libraryWith(
     { nodeId: "alias", name: "KL", aliases: ["KESTREL LOG"] },

@@ -1,5 +1,5 @@
-import { newId, type KnownName, type SqliteStoreImpl } from "#store";
-import { normalizeName } from "#text";
+import { newId, type DictionaryEntry, type KnownName, type SqliteStoreImpl } from "#store";
+import { compareTexts, normalizeName } from "#text";
 import type { AssetClass, EntityKind, MergeReason } from "#vocabulary";
 import { similarNameEligible, similarNames } from "./similar-names.ts";
 
@@ -9,6 +9,8 @@ export type EntityMention = {
   name: string;
   aliases: readonly string[];
   kind: EntityKind;
+  /** The field in which it is spoken of, if the model named one. */
+  domain?: string | undefined;
   /** The node that the model says it is. */
   existingRef: string | null;
 };
@@ -32,7 +34,8 @@ export function resolveEntity(store: SqliteStoreImpl, mention: EntityMention): E
   const { kind, existingRef } = mention;
   const names = [mention.name, ...mention.aliases].map((name) => name.trim()).filter(Boolean);
   const normalNames = names.map(normalizeName).filter(Boolean);
-  const target = confirmedTarget(store, names) ?? store.graph.names.aliasTarget(normalNames, kind);
+  const target =
+    confirmedTarget(store, mention, names) ?? store.graph.names.aliasTarget(normalNames, kind);
   if (target && store.graph.getNode(target)) {
     return { nodeId: target, isNew: false, identityAmbiguous: false, mergeCandidates: [] };
   }
@@ -66,29 +69,63 @@ export function resolveEntity(store: SqliteStoreImpl, mention: EntityMention): E
  */
 function confirmedTarget(
   store: SqliteStoreImpl,
+  mention: EntityMention,
   [ownName = "", ...otherNames]: readonly string[],
 ): string | null {
-  const [target] = store.dictionary.confirmedTargets(ownName);
-  if (target) return target;
-  const others = otherNames.flatMap((name) => store.dictionary.confirmedTargets(name));
-  return others.find((target) => isCalled(store, target, ownName)) ?? null;
+  const [target] = meaningsOf(store, ownName, mention);
+  if (target?.nodeId) return target.nodeId;
+  const others = otherNames.flatMap((name) => meaningsOf(store, name, mention));
+  return others.find((other) => other.nodeId && isCalled(other, ownName))?.nodeId ?? null;
 }
 
 /** The mention's other names, without those that the user has confirmed for somebody else. */
 export function ownAliases(
   store: SqliteStoreImpl,
-  { name, aliases }: Pick<EntityMention, "name" | "aliases">,
+  mention: Pick<EntityMention, "name" | "aliases" | "domain"> & { kind: string },
 ): string[] {
-  return aliases.filter((alias) => {
-    const targets = store.dictionary.confirmedTargets(alias.trim());
-    return targets.length === 0 || targets.some((target) => isCalled(store, target, name));
+  return mention.aliases.filter((alias) => {
+    const meanings = meaningsOf(store, alias.trim(), mention);
+    return meanings.length === 0 || meanings.some((meaning) => isCalled(meaning, mention.name));
   });
 }
 
-/** Whether what the dictionary gives for a word, a node or a full name that the user typed, is called so. */
-function isCalled({ graph }: SqliteStoreImpl, target: string, name: string): boolean {
-  const names = namesOf(graph.getNode(target) ?? { name: target, aliases: [] });
-  return names.includes(normalizeName(name));
+/** What a confirmed word stands for: an entity, or only a full name that the user typed. */
+type Meaning = Pick<KnownName, "name" | "aliases"> & { nodeId: string | null };
+
+/**
+ * What the user has confirmed that a word means where something of this kind is spoken of. A person and a
+ * project may share a name, and an abbreviation may hold in one field only.
+ */
+function meaningsOf(
+  store: SqliteStoreImpl,
+  word: string,
+  { kind, domain }: { kind: string; domain?: string | undefined },
+): Meaning[] {
+  const field = normalizeName(domain ?? "");
+  return store.dictionary.lookup(word).flatMap((entry): Meaning[] => {
+    const { targetNodeId: target, entryType, scopeDomain } = entry;
+    const isElsewhere = field && scopeDomain && normalizeName(scopeDomain) !== field;
+    if (!target || (isElsewhere && entryType !== "alias")) return [];
+    const node = store.graph.getNode(target);
+    if (node) return node.assetClass === "entity" && node.kind === kind ? [node] : [];
+    return [oldestCalled(store, target, kind) ?? typedName(store, entry, kind)];
+  });
+}
+
+/** Until a record gives the full name that the user typed, whoever goes by the word itself is meant. */
+function typedName(store: SqliteStoreImpl, { term, targetNodeId }: DictionaryEntry, kind: string) {
+  const nodeId = oldestCalled(store, term, kind)?.nodeId ?? null;
+  return { nodeId, name: targetNodeId!, aliases: [term] };
+}
+
+function oldestCalled({ graph }: SqliteStoreImpl, name: string, kind: string): KnownName | null {
+  const called = graph.names.called([normalizeName(name)], kind as EntityKind, MOST_CANDIDATES);
+  // Ids begin with the time at which they were given.
+  return called.toSorted((a, b) => compareTexts(a.nodeId, b.nodeId))[0] ?? null;
+}
+
+function isCalled(meaning: Meaning, name: string): boolean {
+  return namesOf(meaning).includes(normalizeName(name));
 }
 
 function namesOf({ name, aliases }: Pick<KnownName, "name" | "aliases">): string[] {

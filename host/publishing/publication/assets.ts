@@ -1,11 +1,12 @@
 import { ownAliases, resolveEntity, type EntityResolution } from "#memory";
 import type { AssetChange } from "#model-results";
 import { newId, type ContributionRecord } from "#store";
+import { normalizeName } from "#text";
 import type { EntityKind } from "#vocabulary";
 import type { StagedAsset } from "../staging/staged-window.ts";
 import { classify, sayingOf } from "./classified-asset.ts";
 import { mergeAssertionInto, restatementBaseOf } from "./merge-assertion.ts";
-import type { Saying } from "./saying.ts";
+import { union, type Saying } from "./saying.ts";
 import type { WindowPublication } from "./window-publication.ts";
 
 /** An asset, and the contribution of the run that says it. */
@@ -42,7 +43,9 @@ function place(
   const { run } = window;
   const isEntity = asset.assetClass === "entity";
   const referredId = isEntity ? null : run.restatedNodeOf(asset.existingAssetRef);
-  const aliases = isEntity ? ownAliases(run.store, asset) : asset.aliases;
+  const aliases = isEntity
+    ? ownAliases(run.store, { ...asset, domain: asset.scope?.domain })
+    : asset.aliases;
   const nodeId = run.statements.findNode({ ...asset, aliases }, referredId);
   return nodeId
     ? joinNode(window, staged, saying, nodeId)
@@ -101,7 +104,11 @@ function openNode(
     });
   }
   const attributes = { ...saying.attributes, ...(identityAmbiguous && { identityAmbiguous }) };
-  const contribution = window.contribute("node", nodeId, { ...saying, attributes }, staged.quotes);
+  // A known entity keeps its name, and is found by the one that this record gives it too.
+  const isRenamed = !isNew && normalizeName(run.nameOf(nodeId)) !== normalizeName(asset.name);
+  const aliases = isRenamed ? union([asset.name], saying.aliases) : saying.aliases;
+  const says = { ...saying, attributes, aliases };
+  const contribution = window.contribute("node", nodeId, says, staged.quotes);
   outcome.nodeIds.push(nodeId);
   // Later entities find this one by the names in its row.
   if (isNew && asset.assetClass === "entity") run.writeRow(contribution, window.reason);
@@ -111,11 +118,12 @@ function openNode(
 function identify(
   { run: { store } }: WindowPublication,
   { localId }: StagedAsset,
-  { assetClass, kind, name, aliases, existingAssetRef }: AssetChange,
+  { assetClass, kind, name, aliases, scope, existingAssetRef }: AssetChange,
 ): EntityResolution {
   const existingRef = existingAssetRef ?? null;
   if (assetClass === "entity") {
-    return resolveEntity(store, { localId, name, aliases, kind: kind as EntityKind, existingRef });
+    const mention = { localId, name, aliases, domain: scope?.domain, existingRef };
+    return resolveEntity(store, { ...mention, kind: kind as EntityKind });
   }
   const isLinked = existingRef !== null && store.graph.getNode(existingRef) !== null;
   return {

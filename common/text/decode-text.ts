@@ -1,3 +1,5 @@
+import { guessEncoding } from "./guess-encoding.ts";
+
 /** Node and the browser both have it, but the language's own types don't name it. */
 declare const TextDecoder: new (
   encoding: string,
@@ -5,9 +7,9 @@ declare const TextDecoder: new (
 ) => { decode(bytes: Uint8Array, options: { stream: boolean }): string };
 
 /**
- * The text of a file: UTF-16 when its mark says so, else UTF-8, else what older programs write:
- * GB18030 in China, Windows-1252 in the West. `isCut`: the bytes are only the file's beginning, so half
- * a character at their end is dropped and doesn't decide the encoding.
+ * The text of a file: UTF-16 when its mark says so, else UTF-8, else the encoding that a web page declares,
+ * else what its bytes look like. `isCut`: the bytes are only the file's beginning, so half a character at
+ * their end is dropped and doesn't decide the encoding.
  */
 export function decodeText(bytes: Uint8Array, { isCut = false } = {}): string {
   const decode = (encoding: string, fatal = false) =>
@@ -19,9 +21,18 @@ export function decodeText(bytes: Uint8Array, { isCut = false } = {}): string {
   } catch {
     const text = decode("utf-8");
     if (isHardlyDamaged(text)) return text;
-    return decode(isWestern(bytes) ? "windows-1252" : "gb18030");
+    const declared = DECLARATION.exec(text.slice(0, 4096))?.[1];
+    try {
+      if (declared && !/^utf/i.test(declared)) return decode(declared);
+    } catch {
+      // Nobody knows an encoding of that name.
+    }
+    return decode(guessEncoding(bytes));
   }
 }
+
+/** The place in a page's head, or in the first line of an XML file, that names its encoding. */
+const DECLARATION = /<(?:meta\s[^>]*charset|\?xml\s[^>]*encoding)\s*=\s*["']?([\w-]+)/i;
 
 /** One damaged place must not turn all of a text into signs that nobody wrote. */
 function isHardlyDamaged(text: string): boolean {
@@ -32,14 +43,4 @@ function isHardlyDamaged(text: string): boolean {
     if (unit === 0xfffd) damaged++;
   }
   return damaged * 4 < foreign;
-}
-
-/** An accented letter or a curly quote stands alone among ASCII; Chinese characters are pairs of high bytes. */
-function isWestern(bytes: Uint8Array): boolean {
-  const isHigh = (at: number) => (bytes[at] ?? 0) >= 0x80;
-  let balance = 0;
-  for (let at = 0; at < bytes.length; at++) {
-    if (isHigh(at)) balance += isHigh(at - 1) || isHigh(at + 1) ? -1 : 1;
-  }
-  return balance > 0;
 }

@@ -50,6 +50,9 @@ test.each([
     "今天我们去海边。\uFFFD",
   ],
   ["GB18030", "c4e3bac321", "你好!"],
+  ["Big5", "a4b5a4d1a7daadcca568aefcc3e4a143", "今天我們去海邊。"],
+  ["Shift JIS", "8da193fa82cd8a4382c98d7382ab82dc82b582bd8142", "今日は海に行きました。"],
+  ["Windows-1251", "d1e5e3eee4edff20ecfb20f320eceef0ff2e", "Сегодня мы у моря."],
   ["Windows-1252", "446f6e92742c20636166e9", "Don’t, café"],
 ])("a text is read as its program wrote it: %s", (_, bytes, text) => {
   expect(decodeText(Uint8Array.fromHex(bytes))).toBe(text);

@@ -21,8 +21,11 @@ export function sampleZip(entries: Record<string, string | Uint8Array>): Uint8Ar
 const shown = (line: string) =>
   /^[\w .,-]+$/.test(line) ? ["/Latin", `(${line})`] : ["/F", `<${hex(line)}>`];
 
-/** A PDF of one page per text. The fonts are not embedded, as in many Chinese files: reading them takes the character maps. */
-export function samplePdf(pages: string[], title = ""): Uint8Array {
+/**
+ * A PDF of one page per text. The fonts are not embedded, as in many Chinese files: reading them takes the
+ * character maps. A title in bytes is written as old programs do.
+ */
+export function samplePdf(pages: string[], title: string | Uint8Array = ""): Uint8Array {
   const contents = pages.map((text) =>
     text
       .split("\n")
@@ -36,7 +39,7 @@ export function samplePdf(pages: string[], title = ""): Uint8Array {
   const objects = [
     "<< /Type /Catalog /Pages 2 0 R >>",
     `<< /Type /Pages /Count ${pages.length} /Kids [${kids}] >>`,
-    `<< /Title <feff${hex(title)}> >>`,
+    `<< /Title <${typeof title === "string" ? `feff${hex(title)}` : title.toHex()}> >>`,
     "<< /Type /Font /Subtype /Type0 /BaseFont /STSong /Encoding /UniGB-UCS2-H /DescendantFonts [5 0 R] >>",
     "<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >> /W [1 95 500] >>",
     ...contents.flatMap((content, index) => [

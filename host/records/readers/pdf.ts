@@ -1,6 +1,8 @@
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { decodeText } from "#text";
 import type { TextItem } from "pdfjs-dist/types/src/display/api.d.ts";
+import { withoutLookAlikes } from "./look-alikes.ts";
 
 export type PdfText = { text: string; pages: number; title: string | null };
 
@@ -30,7 +32,7 @@ export async function pdfToText(bytes: Uint8Array, assets?: string): Promise<Pdf
       pages.push(joinItems(items.filter((item) => "str" in item)).trim());
       page.cleanup();
     }
-    const text = pages.filter(Boolean).join("\n\n");
+    const text = withoutLookAlikes(pages.filter(Boolean).join("\n\n"));
     return { text, pages: document.numPages, title: await titleOf(document) };
   } finally {
     await loading.destroy();
@@ -50,10 +52,25 @@ async function titleOf(document: PdfDocument): Promise<string | null> {
   try {
     const { info } = await document.getMetadata();
     const title = "Title" in info ? info.Title : null;
-    return (typeof title === "string" && title.trim()) || null;
+    return (typeof title === "string" && readTitle(title).trim()) || null;
   } catch {
     return null;
   }
+}
+
+/** The characters of a PDF's own encoding from the byte 80 on; from A1 on they are Latin-1. */
+const UPPER = "•†‡…—–ƒ⁄‹›−‰„“”‘’‚™ﬁﬂŁŒŠŸŽıłœšž\0€";
+
+/** Old programs write a title in the encoding of their computer, which then reads "¹ØÓÚ" for 关于. */
+function readTitle(title: string): string {
+  const codes = Array.from(title, (sign) => {
+    const place = UPPER.indexOf(sign);
+    return place < 0 ? sign.charCodeAt(0) : 0x80 + place;
+  });
+  const isForeign = /[\x80-\xFF]{4}/.test(String.fromCharCode(...codes));
+  return isForeign && codes.every((code) => code < 0x100)
+    ? decodeText(Uint8Array.from(codes))
+    : title;
 }
 
 /** Items on one baseline belong to one line. Chinese files often hold an item per character, so nothing is put between them. */

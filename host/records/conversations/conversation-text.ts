@@ -21,10 +21,12 @@ export function conversationBody(turns: { speaker: string; text: string }[]): st
 export function turnText({ speaker, text }: { speaker: string; text: string }): string {
   let written = `${speaker}: `;
   let afterBlank = false;
+  // Behind the last line stands the next turn: "Done:" alone reads as a label, too.
+  const lines = `${text}\n`;
   for (let start = 0; start < text.length;) {
     const end = lineEnd(text, start);
     const isBlank = skipSpace(text, start, end) === end;
-    if (afterBlank && speakerPrefix(text, start) !== null) written += " ";
+    if (afterBlank && speakerPrefix(lines, start) !== null) written += " ";
     written += text.slice(start, end + 1);
     afterBlank = isBlank;
     start = end + 1;

@@ -26,8 +26,9 @@ type Turn = { speaker: string; text: string; beginMs: number };
 export function transcriptDoc(
   transcript: Transcript,
   title: string,
+  join = joinSentences,
 ): { text: string; docFormat: DocFormat } {
-  const { turns, paragraphs } = shapeTranscript(transcript);
+  const { turns, paragraphs } = shapeTranscript(transcript, join);
   if (!turns) return { text: paragraphs.join("\n\n"), docFormat: "plain_text" };
   const text = `${conversationHeader(title)}\n\n${conversationBody(turns)}`;
   return { text, docFormat: "conversation_md" };
@@ -60,16 +61,21 @@ export function turnOffsetsOf(
 }
 
 /** With two or more speakers their turns under their labels; otherwise null, and paragraphs. */
-function shapeTranscript(transcript: Transcript): { turns: Turn[] | null; paragraphs: string[] } {
+function shapeTranscript(
+  transcript: Transcript,
+  join = joinSentences,
+): { turns: Turn[] | null; paragraphs: string[] } {
   const sentences = transcript.sentences.filter((sentence) => sentence.text.trim() !== "");
   const speakers = [...new Set(sentences.flatMap(({ speaker }) => speaker ?? []))];
-  if (speakers.length < 2) return { turns: null, paragraphs: paragraphsOf(transcript, sentences) };
+  if (speakers.length < 2) {
+    return { turns: null, paragraphs: paragraphsOf(transcript, sentences, join) };
+  }
 
   const spoken: Turn[] = [];
   for (const { speaker, text, beginMs } of sentences) {
     const voice = speaker ?? speakers[0]!;
     const last = spoken.at(-1);
-    if (last?.speaker === voice) last.text = joinSentences(last.text, text);
+    if (last?.speaker === voice) last.text = join(last.text, text);
     else spoken.push({ speaker: voice, text: text.trim(), beginMs });
   }
   const labels = speakerLabels(spoken.map(({ speaker }) => speaker));
@@ -84,7 +90,11 @@ const PAUSE_MS = 1500;
 const PARAGRAPH_LENGTH = 600;
 
 /** A long pause or a long paragraph begins a new one. */
-function paragraphsOf(transcript: Transcript, sentences: TranscriptSentence[]): string[] {
+function paragraphsOf(
+  transcript: Transcript,
+  sentences: TranscriptSentence[],
+  join: typeof joinSentences,
+): string[] {
   if (sentences.length === 0) return [transcript.text.trim()].filter(Boolean);
   const paragraphs: string[] = [];
   let previousEnd = 0;
@@ -95,7 +105,7 @@ function paragraphsOf(transcript: Transcript, sentences: TranscriptSentence[]): 
       beginMs - previousEnd >= PAUSE_MS ||
       current.length >= PARAGRAPH_LENGTH;
     if (isNew) paragraphs.push(text.trim());
-    else paragraphs[paragraphs.length - 1] = joinSentences(current, text);
+    else paragraphs[paragraphs.length - 1] = join(current, text);
     previousEnd = endMs;
   }
   return paragraphs;
@@ -106,4 +116,9 @@ function joinSentences(a: string, b: string): string {
   const [first, second] = [a.trimEnd(), b.trim()];
   const needsBlank = /[A-Za-z0-9.,;:!?)'"]$/.test(first) && /^[A-Za-z0-9('"]/.test(second);
   return first + (needsBlank ? " " : "") + second;
+}
+
+/** Subtitles rarely have punctuation at their ends: without a blank, Chinese ones would become one endless word. */
+export function joinCues(a: string, b: string): string {
+  return /\p{P}\s*$/u.test(a) ? joinSentences(a, b) : `${a.trimEnd()} ${b.trim()}`;
 }

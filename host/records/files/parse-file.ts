@@ -12,7 +12,7 @@ import { pdfToText, type PdfText } from "../readers/pdf.ts";
 import { UploadRefusal } from "./refusal.ts";
 import { parseSubtitles } from "../readers/subtitles.ts";
 import { tableHeadView } from "./table-view.ts";
-import { transcriptDoc } from "../conversations/transcripts.ts";
+import { joinCues, transcriptDoc } from "../conversations/transcripts.ts";
 import { xlsxToText } from "../readers/xlsx.ts";
 
 /** One text that a file holds. Pictures and recordings get theirs later. */
@@ -80,8 +80,12 @@ async function readDocs(
   }
 }
 
+/** Colours and moves of the cursor in a log. They would hide the words beside them from search. */
+// oxlint-disable-next-line no-control-regex -- control characters are what this is about
+const TERMINAL_CODES = /\x1B\[[\d;:?]*[A-Za-z]/g;
+
 function textDoc(file: FileContent, settings: ParseSettings): ParsedDoc {
-  const text = decodeText(file.bytes);
+  const text = decodeText(file.bytes).replace(TERMINAL_CODES, "");
   if (isBinary(text)) throw new UploadRefusal(messages(pipelineMessages).noReadableText);
   switch (extensionOf(file.name)) {
     case "md":
@@ -184,5 +188,5 @@ function subtitleDoc({ name, bytes }: FileContent, kind: "srt" | "vtt"): ParsedD
     throw new UploadRefusal(messages(pipelineMessages).noSubtitles(kind));
   }
   const title = stemOf(name);
-  return { filename: name, title, ...transcriptDoc(transcript, title) };
+  return { filename: name, title, ...transcriptDoc(transcript, title, joinCues) };
 }

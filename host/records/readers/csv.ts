@@ -14,14 +14,24 @@ function* filledRows(raw: string): Generator<string[]> {
   }
 }
 
+const count = (text: string, mark: string | RegExp) => text.split(mark).length - 1;
+
 /**
- * The most frequent one of tab, semicolon and comma in the first lines; the file's name plays no part. A
- * comma between digits may be a decimal one ("1,5;2,5"), so it doesn't count.
+ * The one of tab, semicolon and comma that alone stands in the header and as often in each row of the first
+ * lines; else the most frequent one. The file's name plays no part. A comma between digits may be a decimal
+ * one ("1,5;2,5"), so it isn't frequent by that.
  */
 function detectDelimiter(raw: string): string {
-  const head = raw.split(/\r\n|\r|\n/, 5).join("\n");
-  const count = (mark: string | RegExp) => head.split(mark).length - 1;
-  const [tabs, commas, semicolons] = [count("\t"), count(/(?<!\d),|,(?!\d)/), count(";")];
+  const lines = raw.split(/\r\n|\r|\n/, 5);
+  const [header = "", ...rows] = lines.filter((line) => line.trim());
+  const [only, ...others] = ["\t", ";", ","].filter((mark) => header.includes(mark));
+  if (only && others.length === 0) {
+    const columns = count(header, only);
+    if (rows.every((row) => count(row, only) >= columns)) return only;
+  }
+  const head = lines.join("\n");
+  const [tabs, semicolons] = [count(head, "\t"), count(head, ";")];
+  const commas = count(head, /(?<!\d),|,(?!\d)/);
   if (tabs > commas && tabs > semicolons) return "\t";
   return semicolons > commas ? ";" : ",";
 }

@@ -31,8 +31,14 @@ export type Finding = Admission & {
   nearClaims: Set<string>;
 };
 
-/** `terms` are the question's `ownTerms` and what the dictionary adds to them. */
-export type SearchTerms = { terms: string[]; ownTerms: string[]; minHits: number };
+export type SearchTerms = {
+  /** The question's own terms and what the dictionary adds to them. */
+  terms: string[];
+  ownTerms: string[];
+  /** Those of `terms` by which this reader may find something. */
+  searched: string[];
+  minHits: number;
+};
 
 /**
  * Collects what may answer a question. What a memory is worth adds up over all ways in which it was
@@ -222,10 +228,9 @@ export class Findings {
 
   #find(kind: SearchHit["kind"], limit: number): SearchPage {
     const { search } = this.#context.store;
-    const { terms } = this.#search;
     const find = { node: "nodes", event: "events", chunk: "chunks" } as const;
     const sourceIds = this.#request.filters?.sourceIds;
-    return search[find[kind]](terms, { limit, sourceIds });
+    return search[find[kind]](this.#search.searched, { limit, sourceIds });
   }
 
   /** Reads a memory once, however often it is found. */

@@ -1,15 +1,17 @@
-import { hitContext, type HitContext } from "#access";
+import { hitContext } from "#access";
 import type { MemoryHit, RecallFilters, RecallMeta } from "#memory-tools";
 import { minHitsRequired, tokenizeQuery } from "#store";
 import { normalizeName } from "#text";
 import { leftOutNote, withClosestClaims } from "./closest-claims.ts";
 import { renderContext } from "./context-text.ts";
+import { coverageOf } from "./coverage.ts";
 import { expandByDictionary } from "./dictionary-expansion.ts";
 import { Findings, type Finding } from "./findings.ts";
 import { namedInQuestion } from "./named-in-question.ts";
 import { datesNote, notesFor, semanticNote } from "./notes.ts";
 import { askedTime } from "./occurred-within.ts";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
+import { visibleTerms } from "./visible-terms.ts";
 
 export type RecallResult = {
   hits: MemoryHit[];
@@ -39,7 +41,8 @@ export function runRecall(
   const ownTerms = tokenizeQuery(query);
   const minHits = minHitsRequired(ownTerms.length);
 
-  const findings = new Findings(context, request, { terms, ownTerms, minHits });
+  const searched = visibleTerms(environment, request, terms);
+  const findings = new Findings(context, request, { terms, ownTerms, searched, minHits });
   findings.addNamed(store.search.exactNodes(normalizeName(query)), dictionary.nodeIds);
   findings.addMentioned(namedInQuestion(store, query));
   if (semantic) findings.addSimilar(semantic.candidates);
@@ -55,7 +58,7 @@ export function runRecall(
   const cut = picked.length < ranked.length ? "truncated" : "ok";
   const hits = picked.map(({ hit }) => hit);
   const status = ranked.length === 0 ? "empty" : cut;
-  const coverage = coverageOf(context, request);
+  const coverage = coverageOf(context, request, { findings, hits, semantic });
   const meta: RecallMeta = {
     purpose,
     scope,
@@ -63,19 +66,10 @@ export function runRecall(
     libraryId: store.libraryId,
     revision: context.revision,
     status,
-    coverage: {
-      candidatesScanned: findings.scanned,
-      pagesRead: findings.pagesRead,
-      scanBudgetExhausted: findings.isExhausted,
-      policyApplied: [...findings.rules].toSorted(),
-      unfinishedSourcesInScope: coverage.unfinished,
-      partialTablesInScope: coverage.partialTables,
-      semantic: semantic?.searched ?? false,
-      ...(semantic && { semanticStatus: semantic.status }),
-    },
+    coverage,
     notes: [
       ...dictionary.notes,
-      ...notesFor(status, coverage.unfinished, terms.length),
+      ...notesFor(status, coverage.unfinishedSourcesInScope, terms.length),
       ...picked.flatMap(({ leftOut }) => leftOut),
       ...(semantic ? semanticNote(semantic.status) : []),
       ...datesNote(store, hits),
@@ -106,13 +100,4 @@ function filtersApplied(filters: RecallFilters): RecallMeta["filtersApplied"] {
     ...lists.filter((name) => filters[name]?.length),
     ...(occurredFrom || occurredTo ? (["occurred"] as const) : []),
   ];
-}
-
-function coverageOf(context: HitContext, { filters }: RecallRequest) {
-  const { store, sessionSourceIds, external, allowSoftOnly, includeCurrentSession } = context;
-  return store.runs.coverage({
-    sourceIds: filters?.sourceIds,
-    except: includeCurrentSession ? [] : [...sessionSourceIds],
-    withoutSensitive: external === true && !allowSoftOnly,
-  });
 }

@@ -56,6 +56,18 @@ export class SqliteSearchStore {
     return JSON.parse(this.#exactNodes.get(phrase)!.ids) as string[];
   }
 
+  /** The first items with a term, in no certain order: however many have it, that takes no longer. */
+  idsWith(kind: FullTextKind, term: string, limit: number): string[] {
+    const { table } = fullTextTables[kind];
+    return this.#db
+      .prepare<{ id: string }>(
+        `SELECT item_id AS id FROM ${table} CROSS JOIN fulltext_rows ON row_id = ${table}.rowid
+         WHERE ${table} MATCH ? AND item_id IS NOT NULL LIMIT ?`,
+      )
+      .all(buildMatchExpression([term]), limit)
+      .map(({ id }) => id);
+  }
+
   #page(kind: FullTextKind, terms: readonly string[], options: SearchPageOptions): SearchPage {
     const expression = buildMatchExpression(terms);
     if (expression === null) return { items: [], more: false };

@@ -81,7 +81,8 @@ function readEvent(
   eventId: string,
 ): HitAdmission | null {
   const event = context.store.memory.get(eventId);
-  if (!event || !occurredWithin(event.occurredAt, filters)) return null;
+  // A task that is yet to be done has no other time than the one at which it is due.
+  if (!event || !occurredWithin(event.occurredAt ?? event.dueAt, filters)) return null;
   const isInProject =
     isAmong(filters.projects, event.projectId) || isAmong(filters.projects, event.scope.project);
   if (!isInProject || !isAmong(filters.domains, event.scope.domain)) return null;

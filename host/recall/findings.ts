@@ -1,35 +1,15 @@
-import type { HitAdmission, HitContext } from "#access";
-import { countHits, type SearchHit, type SearchPage } from "#store";
+import type { HitContext } from "#access";
+import { countHits, type SearchHit } from "#store";
 import { isAskedFor, readRecallCandidate } from "./candidate.ts";
+import { byWorth, scoreOf, worth, type Finding } from "./finding.ts";
+import { happenedWithin } from "./happened-within.ts";
 import type { AskedTime } from "./occurred-within.ts";
 import type { RecallRequest, RecallTarget, SemanticCandidate } from "./request.ts";
 import { retrievalUnits } from "./retrieval-units.ts";
 
-/** How little the first places of a list are worth more than the later ones; found with the real model. */
-const RRF_K = 3;
 /** Rows of a full-text page for each hit that is asked for. */
 const PAGE_FACTOR = 4;
 const MOST_PAGES = 4;
-
-type Admission = Extract<HitAdmission, { allowed: true }>;
-
-/** A memory that the reader may see, with its places in the lists of the ways to find it. */
-export type Finding = Admission & {
-  key: string;
-  /** It is called exactly what the question says. */
-  exact: boolean;
-  /** Its name is a part of the question. */
-  isMentioned: boolean;
-  /** Enough words of the question stand in what the reader sees of it. */
-  isCovered: boolean;
-  /** All of them do. No likeness of meaning comes before that. */
-  hasEveryTerm: boolean;
-  semanticRank: number | null;
-  /** Its place among what happened in the time that is asked about. */
-  timeRank: number | null;
-  /** Its claims that are near to the question in meaning. */
-  nearClaims: Set<string>;
-};
 
 export type SearchTerms = {
   /** The question's own terms and what the dictionary adds to them. */
@@ -37,13 +17,13 @@ export type SearchTerms = {
   ownTerms: string[];
   /** Those of `terms` by which this reader may find something. */
   searched: string[];
+  /** So many terms must stand in a memory that is found by its words. */
   minHits: number;
 };
 
 /**
- * Collects what may answer a question. What a memory is worth adds up over all ways in which it was
- * found. Reading one costs far more than finding it, so of all that have the words only those are read
- * that can come first.
+ * Collects what may answer a question. Reading a memory costs far more than finding it, so of all that have
+ * the words only those are read that can come first.
  */
 export class Findings {
   scanned = 0;
@@ -55,15 +35,18 @@ export class Findings {
   readonly #context: HitContext;
   readonly #request: RecallRequest;
   readonly #search: SearchTerms;
+  readonly #pageSize: number;
   readonly #findings = new Map<string, Finding | null>();
   /** The ids of the nodes that the question names. */
   #named: ReadonlySet<string> = new Set();
-  readonly #textRanks = new Map<string, number>();
+  #minHits: number;
 
   constructor(context: HitContext, request: RecallRequest, search: SearchTerms) {
     this.#context = context;
     this.#request = request;
     this.#search = search;
+    this.#minHits = search.minHits;
+    this.#pageSize = Math.max(8, request.limit * PAGE_FACTOR);
   }
 
   /**
@@ -79,7 +62,7 @@ export class Findings {
     }
   }
 
-  /** Adds the entities that the question speaks of. They count like the first of a list. */
+  /** Adds the entities that the question asks about. They count like the first of a list. */
   addMentioned(nodeIds: readonly string[]): void {
     for (const memoryId of nodeIds) {
       const finding = this.#read({ kind: "node", memoryId });
@@ -106,151 +89,136 @@ export class Findings {
 
   /** Adds what has the words of the question. Comes after those: they tell when there is enough. */
   addWorded(): void {
-    const kinds = (["node", "event", "chunk"] as const).filter((kind) =>
-      isAskedFor(kind, this.#request),
-    );
-    const pageSize = this.#pageSize;
     // Sorting all that match is what takes the time, so every page comes from one search.
-    const found = kinds.map((kind) => ({ kind, ...this.#find(kind, pageSize * MOST_PAGES) }));
-    const pages = (offset: number, end?: number) =>
-      found.map(({ kind, items }) => ({ kind, offset, items: items.slice(offset, end) }));
-    if (this.#addPages(pages(0, pageSize), pageSize)) return;
-    if (this.#addPages(pages(pageSize), pageSize)) return;
+    const found = (["node", "event", "chunk"] as const)
+      .filter((kind) => isAskedFor(kind, this.#request))
+      .map((kind) => this.#find(kind, this.#pageSize * MOST_PAGES));
+    const pages = (from: number, to?: number) => found.map(({ rows }) => rows.slice(from, to));
+    if (this.#addPages(pages(0, this.#pageSize))) return;
+    if (this.#addPages(pages(this.#pageSize))) return;
     this.isExhausted = found.some(({ more }) => more);
+    if (this.#minHits === 1 || this.ranked().length > 0) return;
+    // Better what has one word of the question than nothing.
+    this.#minHits = 1;
+    for (const { rows } of found) {
+      const admitted = rows.values().filter((row) => this.#readRow(row)?.textRank);
+      admitted.take(this.#request.limit + 1).toArray();
+    }
   }
 
   /**
-   * Adds what happened in a stretch of time, behind all that has the words: "What did I do in March?" has
-   * none that a memory of March would hold. The user's own events come first, and of each kind the latest.
+   * Adds what happened or is due in a stretch of time: "What did I do in March?" has no word that a memory of
+   * March would hold.
    */
-  addDated({ from, until }: AskedTime): void {
+  addDated(time: AskedTime): void {
     if (!isAskedFor("event", this.#request)) return;
-    const { memory } = this.#context.store;
-    const range = {
-      after: from?.toISOString(),
-      // SQLite knows no later year.
-      before: until && until.getUTCFullYear() <= 9999 ? until.toISOString() : undefined,
-      limit: this.#request.limit + 1,
-    };
-    const own = memory.timeline(range).map(({ eventId }) => eventId);
-    const eventIds = new Set([...own, ...memory.latestIdsWithin(range)]);
-    let rank = this.#pageSize * MOST_PAGES;
-    for (const memoryId of eventIds) {
-      const finding = this.#read({ kind: "event", memoryId });
-      if (finding) finding.timeRank = ++rank;
+    const lastPlace = this.#pageSize * MOST_PAGES;
+    for (const eventIds of happenedWithin(this.#context.store, time, this.#request.limit + 1)) {
+      for (const [index, memoryId] of eventIds.entries()) {
+        const finding = this.#read({ kind: "event", memoryId });
+        if (!finding) continue;
+        finding.timeRank = lastPlace + index + 1;
+        // Of very many events with the words, those of this time may not have been among the best.
+        if (this.#covers(finding)) finding.textRank ??= lastPlace;
+      }
+      this.scanned += eventIds.length;
     }
-    this.scanned += eventIds.size;
   }
 
   /** Everything found, best first. */
   ranked(): Finding[] {
     return [...this.#findings.values()]
       .filter((finding) => finding !== null)
-      .map((finding) => ({ finding, score: this.#scoreOf(finding) }))
-      .filter(({ score }) => score > 0)
-      .toSorted(
-        (a, b) =>
-          Number(b.finding.exact) - Number(a.finding.exact) ||
-          Number(b.finding.hasEveryTerm) - Number(a.finding.hasEveryTerm) ||
-          b.score - a.score ||
-          (a.finding.key < b.finding.key ? -1 : 1),
-      )
-      .map(({ finding }) => finding);
+      .filter((finding) => scoreOf(finding) > 0)
+      .toSorted(byWorth);
   }
 
-  /** Reads rows of equal rank together; true when no later row can be among the best. */
-  #addPages(pages: WordedPage[], pageSize: number): boolean {
-    for (const { kind, offset, items } of pages) {
-      this.pagesRead += Math.ceil(items.length / pageSize);
-      this.scanned += items.length;
-      for (const [index, { id }] of items.entries()) {
-        this.#textRanks.set(`${kind}:${id}`, offset + index + 1);
-      }
-      if (kind === "node") this.#readNamed(items);
+  /** Reads rows of equal place together; true when no later row can be among the best. */
+  #addPages(pages: WordedRow[][]): boolean {
+    for (const rows of pages) {
+      this.pagesRead += Math.ceil(rows.length / this.#pageSize);
+      this.scanned += rows.length;
+      for (const row of rows) if (this.#findings.has(keyOf(row))) this.#readRow(row);
+      this.#readNamed(rows);
     }
-    const length = Math.max(0, ...pages.map(({ items }) => items.length));
+    const length = Math.max(0, ...pages.map((rows) => rows.length));
     for (let index = 0; index < length; index++) {
-      if (this.#hasEnoughAbove((pages[0]?.offset ?? 0) + index + 1)) {
-        for (const page of pages) this.#readWithEveryTerm(page);
+      const next = pages.flatMap((rows) => rows[index] ?? []);
+      if (this.#hasEnoughAbove(next[0]!.place)) {
+        for (const rows of pages) this.#readWithEveryTerm(rows);
         return true;
       }
-      for (const { kind, items } of pages) {
-        const row = items[index];
-        if (!row) continue;
+      for (const row of next) {
         // Most rows without enough words are told by the index alone.
-        const finding = this.#covers(row.tokens()) && this.#read({ kind, memoryId: row.id });
-        if (finding === false || finding?.isCovered === false) this.rules.add("term_coverage");
+        const hasWords = countHits(this.#search.terms, row.tokens()) >= this.#minHits;
+        const finding = hasWords && this.#readRow(row);
+        if (finding === false || finding?.textRank === null) this.rules.add("term_coverage");
       }
     }
     return false;
   }
 
   /** Of the named nodes those come first that the words find best. */
-  #readNamed(rows: readonly SearchHit[]): void {
+  #readNamed(rows: readonly WordedRow[]): void {
     let best = 0;
-    for (const { id } of rows) {
-      const finding = this.#named.has(id) ? this.#read({ kind: "node", memoryId: id }) : null;
-      if (finding?.hasEveryTerm && ++best >= this.#request.limit) return;
+    for (const row of rows) {
+      const isNamed = row.kind === "node" && this.#named.has(row.memoryId);
+      if (isNamed && this.#readRow(row)?.hasEveryTerm && ++best >= this.#request.limit) return;
     }
   }
 
   /** Rows with every term of the question come first whatever their score. */
-  #readWithEveryTerm({ kind, items }: WordedPage): void {
-    const rows = items.values().filter(({ tokens }) => this.#holdsEveryTerm(tokens()));
-    for (const { id } of rows.take(this.#request.limit)) this.#read({ kind, memoryId: id });
+  #readWithEveryTerm(rows: readonly WordedRow[]): void {
+    const whole = rows.values().filter(({ tokens }) => this.#holdsEveryTerm(tokens()));
+    for (const row of whole.take(this.#request.limit)) this.#readRow(row);
   }
 
-  /** Whether more hits than wanted are better than any row of this rank. */
-  #hasEnoughAbove(textRank: number): boolean {
+  /** Whether more hits than wanted are better than any row of this place. */
+  #hasEnoughAbove(place: number): boolean {
     let above = 0;
     for (const finding of this.#findings.values()) {
-      if (!finding) continue;
-      if (finding.exact || this.#scoreOf(finding) > 1 / (RRF_K + textRank)) above++;
+      if (finding && (finding.exact || scoreOf(finding) > worth(place))) above++;
     }
     return above > this.#request.limit;
   }
 
-  get #pageSize(): number {
-    return Math.max(8, this.#request.limit * PAGE_FACTOR);
-  }
-
-  #scoreOf(finding: Finding): number {
-    const { key, exact, isMentioned, isCovered, semanticRank, timeRank } = finding;
-    const textRank = isCovered ? this.#textRanks.get(key) : undefined;
-    return (
-      (exact ? 1 / RRF_K : 0) +
-      (isMentioned ? 1 / (RRF_K + 1) : 0) +
-      (textRank ? 1 / (RRF_K + textRank) : 0) +
-      (semanticRank ? 1 / (RRF_K + semanticRank) : 0) +
-      (timeRank ? 1 / (RRF_K + timeRank) : 0)
-    );
-  }
-
-  #find(kind: SearchHit["kind"], limit: number): SearchPage {
-    const { search } = this.#context.store;
+  #find(kind: SearchHit["kind"], limit: number): { rows: WordedRow[]; more: boolean } {
     const find = { node: "nodes", event: "events", chunk: "chunks" } as const;
     const sourceIds = this.#request.filters?.sourceIds;
-    return search[find[kind]](this.#search.searched, { limit, sourceIds });
+    const { search } = this.#context.store;
+    const { items, more } = search[find[kind]](this.#search.searched, { limit, sourceIds });
+    const rows = items.map(({ id, tokens }, index) => {
+      return { kind, memoryId: id, place: index + 1, tokens };
+    });
+    return { rows, more };
+  }
+
+  #readRow(row: WordedRow): Finding | null {
+    const finding = this.#read(row);
+    if (finding && this.#covers(finding)) finding.textRank = row.place;
+    return finding;
   }
 
   /** Reads a memory once, however often it is found. */
-  #read(target: RecallTarget): Finding | null {
-    const key = `${target.kind}:${target.memoryId}`;
+  #read({ kind, memoryId }: RecallTarget): Finding | null {
+    const key = keyOf({ kind, memoryId });
     const known = this.#findings.get(key);
     if (known !== undefined) return known;
-    const admission = readRecallCandidate(this.#context, this.#request, target);
+    const admission = readRecallCandidate(this.#context, this.#request, { kind, memoryId });
     let finding: Finding | null = null;
     if (admission?.allowed) {
-      const isCovered = this.#covers(admission.visibleText);
-      const hasEveryTerm = this.#holdsEveryTerm(admission.visibleText);
-      const found = {
-        exact: target.kind === "node" && this.#named.has(target.memoryId),
+      finding = {
+        ...admission,
+        key,
+        exact: kind === "node" && this.#named.has(memoryId),
         isMentioned: false,
+        termHits: countHits(this.#search.terms, admission.visibleText),
+        hasEveryTerm: this.#holdsEveryTerm(admission.visibleText),
+        textRank: null,
         semanticRank: null,
         timeRank: null,
-        nearClaims: new Set<string>(),
+        nearClaims: new Set(),
       };
-      finding = { ...admission, key, isCovered, hasEveryTerm, ...found };
     } else if (admission) {
       this.rules.add(admission.rule);
     }
@@ -258,19 +226,19 @@ export class Findings {
     return finding;
   }
 
+  #covers({ termHits }: Finding): boolean {
+    return termHits >= this.#minHits;
+  }
+
   #holdsEveryTerm(text: string): boolean {
     const { ownTerms } = this.#search;
     return ownTerms.length > 0 && countHits(ownTerms, text) === ownTerms.length;
   }
-
-  #covers(text: string): boolean {
-    const { terms, minHits } = this.#search;
-    return countHits(terms, text) >= minHits;
-  }
 }
 
-type WordedPage = {
-  kind: SearchHit["kind"];
-  offset: number;
-  items: SearchHit[];
-};
+/** What has some of the words, with its place among all of its kind that do. */
+type WordedRow = RecallTarget & { place: number; tokens: SearchHit["tokens"] };
+
+function keyOf({ kind, memoryId }: RecallTarget): string {
+  return `${kind}:${memoryId}`;
+}

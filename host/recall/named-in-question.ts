@@ -1,4 +1,4 @@
-import type { SqliteStoreImpl } from "#store";
+import { isNoiseAlone, type SqliteStoreImpl } from "#store";
 import { normalizeName } from "#text";
 
 const KINDS = ["person", "org", "project"] as const;
@@ -8,14 +8,18 @@ const MOST_OF_A_KIND = 8;
 const MOST_PIECES = 40;
 const LONGEST_NAME = 6;
 
-/** The people, organisations and projects whose name or alias stands in a question, as in "陈默是谁？". */
+/**
+ * The people, organisations and projects that a question asks about and nothing else, as in "陈默是谁？".
+ * Grandma's apple pie has nothing to do with a company named Apple, nor 大小文件 with 小文.
+ */
 export function namedInQuestion({ graph }: SqliteStoreImpl, question: string): string[] {
   const pieces = [...question.matchAll(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{N}])+/gu)];
   const names = new Set<string>();
   for (const [first, { index: start }] of pieces.slice(0, MOST_PIECES).entries()) {
     for (const { 0: last, index } of pieces.slice(first, first + LONGEST_NAME)) {
-      const name = question.slice(start, index + last.length);
-      if (name.length > 1) names.add(normalizeName(name));
+      const end = index + last.length;
+      const isAll = isNoiseAlone(`${question.slice(0, start)} ${question.slice(end)}`);
+      if (isAll && end - start > 1) names.add(normalizeName(question.slice(start, end)));
     }
   }
   return KINDS.flatMap((kind) => {

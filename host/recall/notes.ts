@@ -1,17 +1,19 @@
-import type { MemoryHit, RecallMeta } from "#memory-tools";
+import type { MemoryHit } from "#memory-tools";
 import { localDay } from "#publishing";
 import type { SqliteStoreImpl } from "#store";
 import { compareTexts } from "#text";
+import type { ActionStatus } from "#vocabulary";
+import type { Picked } from "./pick-best.ts";
 import type { SemanticRecallResult } from "./request.ts";
 
 /** What a model must know so that it doesn't take a short answer for everything there is. */
 export function notesFor(
-  status: RecallMeta["status"],
+  { status, findings }: Pick<Picked, "status" | "findings">,
   unfinishedSources: number,
   terms: number,
 ): string[] {
   const notes: string[] = [];
-  if (status === "empty") {
+  if (findings.length === 0) {
     notes.push(
       terms > 0 ? "没有命中;这不等于库里没有——同义换词或查词典后可再试" : "query 没有可检索的词",
     );
@@ -30,6 +32,34 @@ export function semanticNote(status: SemanticRecallResult["status"]): string[] {
       ? "语义索引/模型准备中，本次只覆盖已准备的检索内容"
       : "语义检索暂不可用，本次使用关键词检索",
   ];
+}
+
+/** Which hits only happened in the time that is asked about. To "What did I do in March?" they are the answer. */
+export function datedNote({ hits, more }: Picked["dated"]): string[] {
+  if (hits.length === 0) return [];
+  const titles = hits.map((hit) => (hit.type === "event" ? `「${hit.title}」` : "")).join("");
+  const rest = more ? ";那段时间里还有更多" : "";
+  return [
+    `${titles}不含问题里的词,只是时间在所问的范围内:只有问的就是那段时间,它们才是答案${rest}`,
+  ];
+}
+
+const ACTION_STATES: Record<ActionStatus, string> = {
+  pending: "待办",
+  in_progress: "进行中",
+  done: "已完成",
+  cancelled: "已取消",
+};
+
+/** When the tasks among the hits are due and what has become of them, which hits don't tell by themselves. */
+export function tasksNote(store: SqliteStoreImpl, hits: readonly MemoryHit[]): string[] {
+  const events = store.memory.getMany(hits.flatMap(({ type, id }) => (type === "event" ? id : [])));
+  const tasks = [...events.values()].flatMap(({ title, dueAt, actionStatus }) => {
+    if (!dueAt && !actionStatus) return [];
+    const due = dueAt ? `${localDay(dueAt) ?? dueAt} 到期,` : "";
+    return `「${title}」${due}${actionStatus ? ACTION_STATES[actionStatus] : "不知是否完成"}`;
+  });
+  return tasks.length > 0 ? [`任务:${tasks.join(";")}`] : [];
 }
 
 const MOST_DATES = 20;

@@ -83,6 +83,16 @@ test("whoever a question is about comes early, however much else is said of them
     expect(ids(ask(store, { query })).slice(0, 3)).toContain(memoryId);
 });
 
+test.each([
+  ["recipe of grandma's apple pie", "grandma bakes apple pie with cinnamon", "Apple"],
+  ["大小文件放哪", "大小文件都在抽屉里", "小文"],
+])("%s isn't about who has a part of it as a name", (query, description, name) => {
+  const store = openTestStore();
+  for (let record = 0; record < 7; record++) remember(store, { ...PERSON, name, description: "…" });
+  const asked = remember(store, { ...FACT, name: "备忘", description });
+  expect(ids(ask(store, { query, scope: "assets" }))[0]).toBe(asked.memoryId);
+});
+
 test("of what all records speak of, only what the question asks about is given", () => {
   const store = openTestStore();
   const project = { ...FACT, name: "Halden" };
@@ -278,7 +288,41 @@ test("what happened in a stretch of time is found without any of its words, the 
   ]);
   const endless = { ...question.filters, occurredTo: "9999-12-31" };
   const { hits, meta } = ask(store, { ...question, filters: endless, limit: 4 });
-  expect([hits.length, meta.status]).toEqual([4, "truncated"]);
+  expect([hits.length, meta.status]).toEqual([4, "ok"]);
+  expect(meta.notes.join()).toMatch("还有更多");
+});
+
+test("what merely happened in the time that is asked about isn't taken for the answer", () => {
+  const store = openTestStore();
+  const march = { occurredAt: "2026-03-14", subjectKind: "self", timeStatus: "bound" } as const;
+  const happened = (title: string) =>
+    remember(store, { ...march, title }, { memoryKind: "event" }).memoryId;
+  for (let errand = 1; errand <= 9; errand++) happened(`shopping ${errand}`);
+  const question = { query: "wedding of Anna", filters: { occurredFrom: "2026-03" }, limit: 8 };
+  const before = ask(store, question);
+  expect(before).toMatchObject({ hits: { length: 8 }, meta: { status: "empty" } });
+  const wedding = happened("Anna's wedding");
+  const { hits, meta } = ask(store, question);
+  expect([hits[0]!.id, hits.length, meta.status]).toEqual([wedding, 8, "ok"]);
+  expect(meta.notes.join()).toMatch(/「shopping \d」不含问题里的词/);
+  expect(meta.notes.join()).not.toContain("Anna");
+});
+
+test("what is due is found by its day, and a paid bill passes for no open task", () => {
+  const store = openTestStore();
+  const task = { eventType: "action", subjectKind: "self" } as const;
+  const add = (says: Partial<Assertion>) =>
+    remember(store, { ...task, ...says }, { memoryKind: "event" }).memoryId;
+  const rent = add({ title: "Pay the rent", dueAt: "2026-03-05", actionStatus: "pending" });
+  const power = { occurredAt: "2026-03-03", dueAt: "2026-03-04", actionStatus: "done" } as const;
+  const bill = add({ title: "Power bill", ...power });
+  add({ title: "Book the ferry", dueAt: "2026-03-09", actionStatus: "pending" });
+  const filters = { occurredFrom: "2026-03-02", occurredTo: "2026-03-08" };
+  const answer = ask(store, { query: "What's due this week?", filters });
+  expect(new Set(ids(answer))).toEqual(new Set([rent, bill]));
+  const notes = answer.meta.notes.join();
+  expect(notes).toContain("「Pay the rent」2026-03-05 到期,待办");
+  expect(notes).toContain("「Power bill」2026-03-04 到期,已完成");
 });
 
 test("a memory of similar meaning counts while its passage is the one that was indexed", () => {

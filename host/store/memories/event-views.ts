@@ -1,4 +1,4 @@
-export type TimeColumn = "occurred_at" | "valid_from" | "valid_to" | "captured_at";
+export type TimeColumn = "occurred_at" | "valid_from" | "valid_to" | "captured_at" | "due_at";
 
 /** One way in which the user's own events are shown, along one of their times. */
 export type EventView = { index: string; column: TimeColumn; condition: string };

@@ -105,6 +105,21 @@ export class SqliteMemoryStore {
       .map((row) => row.event_id);
   }
 
+  /** What is due in a range and has no other time: the user's own first, and of each kind the soonest. */
+  dueIdsWithin({ before, after, limit }: TimelineQuery & { limit: number }): string[] {
+    const conditions = new Conditions();
+    addRange(conditions, "due_at", { from: after, to: before });
+    return this.#db
+      .prepare<{ event_id: string }>(
+        `SELECT event_id FROM memory_events INDEXED BY memory_events_due_idx
+         WHERE occurred_at IS NULL AND due_at IS NOT NULL
+           AND lifecycle_status = 'active' AND visibility <> 'hidden' AND ${conditions.sql}
+         ORDER BY subject_kind = 'self' DESC, due_at LIMIT ?`,
+      )
+      .all(...conditions.parameters, limit)
+      .map((row) => row.event_id);
+  }
+
   /** All the user's events with a settled time in a range, in no order, and of each only what ranks it. */
   timelineOutline({ before, after, zoom }: TimelineQuery & { zoom: ZoomLevel }): EventOutline[] {
     const conditions = new Conditions().add(`time_precision IN ${LISTED}`, precisionsAt(zoom));

@@ -13,7 +13,7 @@ const NOISE_TERMS = new Set(
     "现在 目前 最近 近况 现状 之前 以前 曾经 当时 后来 当前 看法 观点 态度 想法 意见 评价 感觉 觉得 认为 立场 判断 " +
     "怎么 怎样 如何 为何 为什 什么 哪个 哪些 哪里 是谁 谁是 是不 是否 有没 做什 做了 干什 干了 说过 提过 讲过 聊过 " +
     "关于 相关 有关 方面 情况 问题 事情 一下 请问 告诉 帮我 知道 了解 我们 你们 他们 我的 你的 他的 她的 它的 我对 对我 " +
-    "定了 过吗 了吗 " +
+    "定了 过吗 了吗 是哪 在哪 哪天 哪年 哪家 哪位 哪儿 是几 几点 几号 几岁 多少 多久 " +
     // Words that are also names or abbreviations stay: may, will, can, it, us.
     "who what when where which why how does did do is are was were been has have had should would could " +
     "the an of to in on at for with from by about and or not that this these those there many much any some ever " +
@@ -30,6 +30,8 @@ const CHINESE = "\\u4E00-\\u9FFF\\u3400-\\u4DBF\\uF900-\\uFAFF";
 /** In Indian scripts most vowels are marks that follow their letter. */
 const LETTER = `(?![${CHINESE}])[\\p{L}\\p{N}]\\p{M}*`;
 const RUN = new RegExp(`([${CHINESE}]{2,})|(?:${LETTER}){2,}`, "gu");
+
+const LONE_CHINESE = new RegExp(`(?<![${CHINESE}])[${CHINESE}](?![${CHINESE}])`, "g");
 
 /** The tokens of a text in their order, without lone characters. Repeats stay: ranking counts them. */
 export function tokenize(text: string): string[] {
@@ -93,7 +95,24 @@ function withoutAccents(text: string): string {
   );
 }
 
-/** How many terms of a query a text must hold to be admitted as a result. */
-export function minHitsRequired(queryTerms: number): number {
-  return queryTerms >= 4 ? 2 : 1;
+/**
+ * How many terms of a query a text must hold to be admitted as a result. Of 婚礼是哪天, 礼是 and 是哪 only join
+ * words. They aren't counted here, but they are searched all the same: 上海 and 外婆 look just like them.
+ */
+export function minHitsRequired(queryTerms: readonly string[]): number {
+  return queryTerms.filter((term) => !joinsWords(term)).length >= 4 ? 2 : 1;
+}
+
+function joinsWords(term: string): boolean {
+  return (
+    term.length === 2 && (FUNCTION_CHARACTERS.has(term[0]!) || FUNCTION_CHARACTERS.has(term[1]!))
+  );
+}
+
+/** Whether a text names nothing: all of it is what people add to a question. */
+export function isNoiseAlone(text: string): boolean {
+  const loneCharacters = text.match(LONE_CHINESE) ?? [];
+  return (
+    tokenize(text).every(isNoise) && loneCharacters.every((one) => FUNCTION_CHARACTERS.has(one))
+  );
 }

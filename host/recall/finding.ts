@@ -1,0 +1,57 @@
+import type { HitAdmission } from "#access";
+
+/** How little the first places of a list are worth more than the later ones; found with the real model. */
+const RRF_K = 3;
+
+/** A memory that the reader may see, with its places in the lists of the ways to find it. */
+export type Finding = Extract<HitAdmission, { allowed: true }> & {
+  key: string;
+  /** It is called exactly what the question says. */
+  exact: boolean;
+  /** The question asks about nothing but this. */
+  isMentioned: boolean;
+  /** How many words of the question stand in what the reader sees of it. */
+  termHits: number;
+  /** All of them do. No likeness of meaning comes before that. */
+  hasEveryTerm: boolean;
+  /** Its place among what has enough words of the question. */
+  textRank: number | null;
+  semanticRank: number | null;
+  /** Its place among what happened in the time that is asked about. */
+  timeRank: number | null;
+  /** Its claims that are near to the question in meaning. */
+  nearClaims: Set<string>;
+};
+
+/** What a memory is worth adds up over all ways in which it was found. */
+export function scoreOf(finding: Finding): number {
+  const { exact, isMentioned, textRank, semanticRank, timeRank } = finding;
+  return (
+    (exact ? 1 / RRF_K : 0) +
+    (isMentioned ? worth(1) : 0) +
+    worth(textRank) +
+    worth(semanticRank) +
+    worth(timeRank)
+  );
+}
+
+/** What a place in a list is worth. */
+export function worth(rank: number | null): number {
+  return rank === null ? 0 : 1 / (RRF_K + rank);
+}
+
+/** Whether nothing but its time speaks for it. */
+export function isMerelyDated(finding: Finding): boolean {
+  return scoreOf(finding) === worth(finding.timeRank);
+}
+
+/** Best first; what merely happened in the time that is asked about comes behind all that has the words. */
+export function byWorth(a: Finding, b: Finding): number {
+  return (
+    Number(isMerelyDated(a)) - Number(isMerelyDated(b)) ||
+    Number(b.exact) - Number(a.exact) ||
+    Number(b.hasEveryTerm) - Number(a.hasEveryTerm) ||
+    scoreOf(b) - scoreOf(a) ||
+    (a.key < b.key ? -1 : 1)
+  );
+}

@@ -33,6 +33,16 @@ test("every mention counts once, wherever it is known from", () => {
   expect(count()).toBe(4);
 });
 
+test.each([
+  [{ name: "New remote control" }, "We want a new remote control.", 1],
+  [{ name: "Will" }, "Will you come? I will.", 1],
+  [{ name: "Ada Moor", aliases: ["Project Manager"] }, "ADA MOOR asked the project manager.", 1],
+])("%j is named in %j %i times", (entity, content, times) => {
+  const store = openTestStore();
+  const { memoryId } = remember(store, { ...PERSON, ...entity }, { content });
+  expect(entityAttention(store, { now }).get(memoryId)?.mentionCount).toBe(times);
+});
+
 test("the family mark and recorded attention outlive a merge", () => {
   const store = openTestStore();
   const { evidenceId } = remember(store, PERSON, { memoryId: "node_a", quote: "my brother" });

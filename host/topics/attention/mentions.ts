@@ -5,13 +5,20 @@ import { isWholeName } from "#text";
 export type Mention = { nodeId: string; chunkId: string; start: number; end: number };
 
 /** An entity with the names to look for, the longest first. */
-export type NamedEntity = { nodeId: string; names: string[] };
+export type NamedEntity = { nodeId: string; names: SearchedName[] };
 
-/** One character would be found everywhere. */
-export function searchedNames(name: string, aliases: readonly string[]): string[] {
+export type SearchedName = { name: string; inAnyCase: boolean };
+
+/**
+ * One character would be found everywhere. "New remote control" is meant by "a new remote control", but "Will",
+ * "May" and an alias such as "project manager" are common words as well, so their capitals count.
+ */
+export function searchedNames(name: string, aliases: readonly string[]): SearchedName[] {
+  const hasWords = /\S\s+\S/.test(name);
   return [...new Set([name, ...aliases])]
     .filter(({ length }) => length >= 2)
-    .toSorted((a, b) => b.length - a.length);
+    .toSorted((a, b) => b.length - a.length)
+    .map((each) => ({ name: each, inAnyCase: hasWords && each === name }));
 }
 
 /** The mentions of the entities in the text of a record, whoever may read it. Each chunk is read once for all. */
@@ -22,20 +29,28 @@ export function mentionsIn(
 ): Mention[] {
   const mentions: Mention[] = [];
   for (const [chunkId, content] of store.chunks.textsOf(sourceId)) {
+    const lowered = content.toLowerCase();
+    // A few letters become longer in lower case, and then places would shift.
+    const text = { content, inLowerCase: lowered.length === content.length ? lowered : null };
     for (const { nodeId, names } of entities) {
-      for (const span of spansOf(names, content)) mentions.push({ nodeId, chunkId, ...span });
+      for (const span of spansOf(names, text)) mentions.push({ nodeId, chunkId, ...span });
     }
   }
   return mentions;
 }
 
+type Text = { content: string; inLowerCase: string | null };
+
 /** A name inside a longer one that was found before is not counted again. */
-function spansOf(names: readonly string[], text: string): { start: number; end: number }[] {
+function spansOf(names: readonly SearchedName[], { content, inLowerCase }: Text) {
   const taken: { start: number; end: number }[] = [];
-  for (const name of names) {
-    for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + name.length)) {
-      if (!isWholeName(text, at, name)) continue;
-      const span = { start: at, end: at + name.length };
+  for (const { name, inAnyCase } of names) {
+    const lowered = inAnyCase ? inLowerCase : null;
+    const text = lowered ?? content;
+    const wanted = lowered === null ? name : name.toLowerCase();
+    for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) {
+      if (!isWholeName(text, at, wanted)) continue;
+      const span = { start: at, end: at + wanted.length };
       if (taken.every(({ start, end }) => end <= span.start || start >= span.end)) taken.push(span);
     }
   }

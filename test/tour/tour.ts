@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { loadAllTexts, type DesktopLocale } from "#catalogue";
 import { isObject, messageOf } from "#text";
 import type { Sample } from "../sample/index.ts";
+import { accessibilityFaults } from "./accessibility.ts";
 import type { Way } from "./screens.ts";
 import { watch } from "./watch.ts";
 
@@ -62,6 +63,8 @@ export async function tour(
       for (const theme of themes) {
         await page.emulateMedia({ colorScheme: theme });
         await takePicture(`${name}-${theme}-${size}`);
+        for (const fault of await accessibilityFaults(page))
+          report.push(`${name}-${theme}-${size}: ${fault}`);
       }
     }
   }

@@ -10,6 +10,7 @@ export {
 } from "./approvals/approval-view.ts";
 export { Json } from "./approvals/json.tsx";
 export { PermissionList } from "./approvals/permission-list.tsx";
+export { revealMarks } from "./approvals/reveal-marks.ts";
 export {
   canArchiveSession,
   isSessionArchived,

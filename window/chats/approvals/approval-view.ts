@@ -1,5 +1,6 @@
 import type { ApprovalItem, ApprovalKind, ApprovalRequest, RequestedPermissions } from "#harness";
 import { i18n } from "#window/lib";
+import { revealMarks } from "./reveal-marks.ts";
 
 /** What the agent is told with a denial, whatever the language of the interface. */
 export const DENY_MESSAGE = {
@@ -18,7 +19,9 @@ export const waitingLabel = (kind: ApprovalKind) =>
   i18n.t(`model:approval.waiting.${wordingOf(kind)}`);
 
 export function titleOf({ kind, title, questions = [] }: ApprovalRequest): string {
-  if (kind !== "question" || questions.length < 2) return title;
+  // The title of a request may be the command itself.
+  if (kind !== "question") return revealMarks(title);
+  if (questions.length < 2) return title;
   return i18n.t("model:approval.titleCount", { title, count: questions.length });
 }
 
@@ -67,7 +70,7 @@ export function permissionLines(permissions: RequestedPermissions | undefined): 
   const label = known ? t(`model:approval.sandboxLabel.${known}`) : sandbox;
   return [
     ...(sandbox ? [t("model:approval.sandboxLine", { label })] : []),
-    ...paths.map((path) => t("model:approval.outsidePath", { path })),
+    ...paths.map((path) => t("model:approval.outsidePath", { path: revealMarks(path) })),
     ...(memoryWrite ? [t("model:approval.memoryWrite")] : []),
   ];
 }

@@ -110,6 +110,23 @@ test("everything that a call may do beyond the usual is named", () => {
   ]);
 });
 
+test.each([
+  [{ command: 'printf "a"\nls' }, ['printf "a"\nls']],
+  [{ command: "ls", timeout: 5 }, ["ls", '{\n  "timeout": 5\n}']],
+  [
+    { command: "echo \u202e# ;\u2066 touch ran\r\x1b" },
+    ["echo \\u202e# ;\\u2066 touch ran\\u000d\\u001b"],
+  ],
+  [{ path: "\u200fa" }, ['{\n  "path": "\\u200fa"\n}']],
+])("a command is shown as it will run: %j", (input, shown) => {
+  const title = "command" in input ? input.command : "a";
+  const { container } = render(
+    <ApprovalDock items={[item("a", { title, input })]} onDecide={async () => true} />,
+  );
+  expect([...container.querySelectorAll("pre")].map((box) => box.textContent)).toEqual(shown);
+  expect(container.textContent).not.toMatch(/\p{Bidi_Control}/u);
+});
+
 test("questions are answered with the picks in their order and a masked free answer; a plan with one press", () => {
   const onDecide = vi.fn<OnDecide>(async () => true);
   const options = [{ label: "Tea" }, { label: "Rice" }];

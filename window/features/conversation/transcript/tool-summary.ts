@@ -1,5 +1,5 @@
 import { listOf, isObject, shorten } from "#text";
-import { textIn } from "#window/chats";
+import { revealMarks, textIn } from "#window/chats";
 
 /** The fields that tell most about a call, the best first. */
 const SUMMARY_KEYS = [
@@ -24,7 +24,7 @@ function oneLine(text: string): string {
     line += piece.trim() || (line && " ");
     if (line.length > LINE_LENGTH) break;
   }
-  return shorten(line.trimEnd(), LINE_LENGTH);
+  return revealMarks(shorten(line.trimEnd(), LINE_LENGTH));
 }
 
 /** A command may come as a list of its arguments. */

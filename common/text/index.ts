@@ -1,6 +1,7 @@
 export { canonicalJson } from "./canonical-json.ts";
 export { compareTexts } from "./compare-texts.ts";
 export { decodeText } from "./decode-text.ts";
+export { jsonLines } from "./json-lines.ts";
 export { fieldsOf, isObject, listOf, parseObject, textOf } from "./json-object.ts";
 export { messageOf } from "./message-of.ts";
 export { normalizeForMatch, normalizeForMatch as normalizeName } from "./normal-form.ts";

@@ -1,6 +1,6 @@
 import { createMcpHandler, McpServer } from "@modelcontextprotocol/server";
 import { MEMORY_TOOL_NAMES, MEMORY_TOOLS, type MemoryToolContract } from "#memory-tools";
-import { messageOf } from "#text";
+import { jsonLines, messageOf } from "#text";
 import { callMemoryTool, ToolDeniedError, type MemoryToolContext } from "#tools";
 
 type Caller = Pick<MemoryToolContext, "userId" | "store" | "session">;
@@ -15,7 +15,7 @@ function createKestrilonMcpServer(caller: Caller): McpServer {
       try {
         const context = { ...caller, runId, signal: mcpReq.signal };
         const output = await callMemoryTool(name, input, context);
-        return { content: [{ type: "text", text: JSON.stringify(output, null, 2) }] };
+        return { content: [{ type: "text", text: jsonLines(output) }] };
       } catch (error) {
         return { isError: true, content: [{ type: "text", text: refusalText(error) }] };
       }

@@ -38,7 +38,7 @@ test("an agent has the rights of its session, at every call anew", async () => {
   expect(tools.map(({ name }) => name)).toEqual(MEMORY_TOOL_NAMES);
   expect(tools[0]!.inputSchema.required).toEqual(["query"]);
   expect(await agent.callTool(output)).toMatchObject({
-    content: [{ text: '{\n  "recorded": true,\n  "path": "out/report.md"\n}' }],
+    content: [{ text: '{\n"recorded": true,\n"path": "out/report.md"\n}' }],
   });
   const invalid = await agent.callTool({ name: "report_output", arguments: {} });
   expect(invalid).toMatchObject({

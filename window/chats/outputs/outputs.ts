@@ -85,8 +85,8 @@ export function uniqueOutputs(
 export function tallyOutputs(outputs: readonly OutputFile[]) {
   const count = (...ops: OutputOp[]) => outputs.filter(({ op }) => ops.includes(op)).length;
   return {
-    created: count("create", "overwrite", "write"),
-    edited: count("edit"),
+    created: count("create", "write"),
+    edited: count("edit", "overwrite"),
     reported: count("report"),
   };
 }

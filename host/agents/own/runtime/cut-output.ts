@@ -1,3 +1,4 @@
+import { jsonLines } from "#text";
 import type { ToolOutcome } from "./tool-runtime.ts";
 import type { ToolResult } from "./tool.ts";
 import { truncateText } from "./truncate.ts";
@@ -7,7 +8,7 @@ export function cutOutput(
   { output, keep = "head" }: ToolResult,
   save: (text: string) => string | null,
 ): Omit<ToolOutcome, "isError"> {
-  const whole = typeof output === "string" ? output : (JSON.stringify(output, null, 2) ?? "");
+  const whole = typeof output === "string" ? output : jsonLines(output);
   const { text, truncated, totalLines, totalBytes, keptLines } = truncateText(whole, keep);
   if (!truncated) return { output: text };
   const spillPath = saveWhole(whole, save);

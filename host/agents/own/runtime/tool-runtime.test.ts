@@ -114,7 +114,7 @@ test("a long output is cut to whole lines and kept on disk", async () => {
   const lines = Array.from({ length: 2000 }, (_, i) => `${i}`);
   const whole = lines.join("\n");
   expect(await call("say", { value: whole })).toEqual({ output: whole, isError: false });
-  expect((await call("say", { value: { a: 1 } })).output).toBe('{\n  "a": 1\n}');
+  expect((await call("say", { value: { a: 1 } })).output).toBe('{\n"a": 1\n}');
 
   const longer = `${whole}\nend`;
   const head = await call("say", { value: longer });

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ToolItem } from "#harness";
 import { Json } from "#window/chats";
+import { parseObject } from "#text";
 import { MarkdownMessage } from "#window/markdown";
 import { memoryToolSummary } from "../evidence/memory-summary.ts";
 import { Chevron } from "./disclosure.tsx";
@@ -21,7 +22,13 @@ function Details({ item: { input, subagent, output } }: { item: ToolItem }) {
           <MarkdownMessage text={text} />
         </blockquote>
       ))}
-      {output !== undefined && <Json label={t("chat.output")} value={output} />}
+      {output !== undefined && (
+        // What models get without an indentation is laid out for people.
+        <Json
+          label={t("chat.output")}
+          value={typeof output === "string" ? (parseObject(output) ?? output) : output}
+        />
+      )}
     </div>
   );
 }

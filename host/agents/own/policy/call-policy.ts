@@ -2,7 +2,7 @@ import { assertNever, type RequestedPermissions } from "#harness";
 import type { FsService } from "../files/fs-service.ts";
 import type { ToolDefinition } from "../runtime/tool.ts";
 import type { Escalation } from "./escalation.ts";
-import { widerThan, type SandboxMode } from "./modes.ts";
+import type { SandboxMode } from "./modes.ts";
 
 export interface PolicyInput {
   tool: ToolDefinition;
@@ -96,16 +96,9 @@ function decideWrite(input: PolicyInput): Decision {
 }
 
 function decideEscalation(input: PolicyInput, { sandbox, justification }: Escalation): Decision {
-  const { tool, mode, sandboxEnforced } = input;
+  const { tool, sandboxEnforced } = input;
   if (tool.access !== "write" && tool.access !== "shell") {
     return deny(`${tool.name} 不支持 sandbox_permissions`);
-  }
-  const wider = widerThan(mode);
-  if (!wider.includes(sandbox)) {
-    const choice = wider.join(" / ") || "没有更宽的档了";
-    return deny(
-      `sandbox_permissions=${sandbox} 不比当前档(${mode})更宽;升级只能申请更宽的档(${choice})`,
-    );
   }
   // Without a sandbox nothing can hold a command to a narrower mode.
   if (tool.access === "shell") {

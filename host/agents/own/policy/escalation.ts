@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { SandboxMode } from "./modes.ts";
+import { widerThan, type SandboxMode } from "./modes.ts";
 
 /** After a refusal a model may repeat the call once and ask the user for a wider mode. */
 export interface Escalation {
@@ -41,11 +41,13 @@ export function refineEscalation(
   }
 }
 
-/** What checked arguments ask for; a tool without the fields never asks. */
-export function readEscalation(args: unknown): Escalation | null {
+/** What checked arguments ask for beyond the session's mode; a tool without the fields never asks. */
+export function readEscalation(args: unknown, mode: SandboxMode): Escalation | null {
   const { sandbox_permissions: asked, justification } = (args ?? {}) as Record<string, unknown>;
   const sandbox = EscalationTarget.safeParse(asked).data;
   if (!sandbox || typeof justification !== "string") return null;
+  // The user may have chosen a wider mode since the refusal.
+  if (!widerThan(mode).includes(sandbox)) return null;
   return { sandbox, justification: justification.trim() };
 }
 

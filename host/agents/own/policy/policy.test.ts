@@ -5,6 +5,7 @@ import { afterAll, expect, test } from "vitest";
 import { FsService } from "../files/fs-service.ts";
 import type { ToolAccess, ToolDefinition } from "../runtime/tool.ts";
 import { decidePolicy, type Decision } from "./call-policy.ts";
+import { readEscalation } from "./escalation.ts";
 import type { SandboxMode } from "./modes.ts";
 import { NO_SANDBOX, seatbeltProfile, seatbeltSandbox } from "./seatbelt.ts";
 
@@ -20,7 +21,7 @@ function decide(
   { path = "a.txt", asks = "", enforced = false } = {},
 ): Decision {
   const tool = { name: "t", access, paths: () => [path] } as unknown as ToolDefinition;
-  const escalation = asks ? { sandbox: asks as "full-access", justification: "because" } : null;
+  const escalation = readEscalation({ sandbox_permissions: asks, justification: "because" }, mode);
   return decidePolicy({ tool, args: {}, mode, sandboxEnforced: enforced, fs, escalation });
 }
 
@@ -48,13 +49,13 @@ test.each<[ToolAccess, Parameters<typeof decide>[2], string, string, string]>([
   ["write", { path: "../../../opt/a.txt" }, "deny!", "ask full-access", "allow"],
   ["shell", { enforced: true }, "allow", "allow", "allow"],
   ["shell", {}, "ask full-access", "ask full-access", "allow"],
-  // The model asks for a wider mode.
-  ["write", { asks: "workspace-write" }, "ask workspace-write", "deny", "deny"],
-  ["write", { asks: "workspace-write", ...outside }, "deny", "deny", "deny"],
-  ["write", { asks: "full-access", ...outside }, "ask full-access", "ask full-access", "deny"],
-  ["shell", { asks: "workspace-write" }, "ask full-access", "deny", "deny"],
-  ["shell", { asks: "workspace-write", enforced: true }, "ask workspace-write", "deny", "deny"],
-  ["memory-write", { asks: "full-access" }, "deny", "deny", "deny"],
+  // The model asks for a mode, which the user may have chosen meanwhile.
+  ["write", { asks: "workspace-write" }, "ask workspace-write", "allow", "allow"],
+  ["write", { asks: "workspace-write", ...outside }, "deny", "ask full-access", "allow"],
+  ["write", { asks: "full-access", ...outside }, "ask full-access", "ask full-access", "allow"],
+  ["shell", { asks: "workspace-write" }, "ask full-access", "ask full-access", "allow"],
+  ["shell", { asks: "workspace-write", enforced: true }, "ask workspace-write", "allow", "allow"],
+  ["memory-write", { asks: "full-access" }, "deny", "deny", "ask full-access"],
 ])("%s %j", (access, options, readOnly, workspace, full) => {
   const modes = ["read-only", "workspace-write", "full-access"] as const;
   expect(modes.map((mode) => inShort(decide(access, mode, options)))).toEqual([

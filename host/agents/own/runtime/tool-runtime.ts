@@ -144,7 +144,7 @@ export class ToolRuntime {
     const mode = this.#options.mode();
     if (!isSandboxMode(mode)) return failure(`模式档不认识:${mode},工具没有执行`);
 
-    const escalation = readEscalation(args);
+    const escalation = readEscalation(args, mode);
     const { sandboxEnforced } = this;
     const { fs } = this.#options;
     const decision = this.#decide({ tool, args, mode, sandboxEnforced, fs, escalation });

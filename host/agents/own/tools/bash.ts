@@ -12,7 +12,7 @@ export function bashTool(shell: Shell, env: NodeJS.ProcessEnv): ToolDefinition {
   const commandEnv = bashEnv(env);
   return defineTool({
     name: "bash",
-    description: `在工作目录里运行一条 ${shell.label} 命令并返回输出(标准输出和标准错误按先后合并,太长时保留结尾)。默认 120 秒超时,更久的任务明确给 timeout,最多 600 秒。没有后台任务;需要交互的命令会一直挂到超时。命令在当前档的沙箱里运行(只读:不能写文件、不能联网;工作区:只能写工作目录和临时目录)。结果里标明被沙箱拒绝的,不是命令本身的错,不要绕过;确有需要就原样重试一次并带上 sandbox_permissions 和 justification。读文件、找文件、搜内容用 read、glob、grep。${shell.label === "PowerShell" ? POWERSHELL_NOTE : ""}`,
+    description: `在工作目录里运行一条 ${shell.label} 命令并返回输出(标准输出和标准错误按先后合并,太长时保留结尾)。默认 120 秒超时,更久的任务明确给 timeout,最多 600 秒。需要交互的命令会一直挂到超时。放到后台、输出写进文件的程序,在这一轮和这次对话之后仍会运行:记下进程号,不用了就结束它。命令在当前档的沙箱里运行(只读:不能写文件、不能联网;工作区:只能写工作目录和临时目录)。结果里标明被沙箱拒绝的,不是命令本身的错,不要绕过;确有需要就原样重试一次并带上 sandbox_permissions 和 justification。读文件、找文件、搜内容用 read、glob、grep。${shell.label === "PowerShell" ? POWERSHELL_NOTE : ""}`,
     input: z
       .object({
         command: z.string().min(1).describe("要执行的命令"),

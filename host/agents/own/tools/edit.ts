@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { z } from "zod";
 import { escalationFields, refineEscalation } from "../policy/escalation.ts";
 import { defineTool, failure } from "../runtime/tool.ts";
-import { lineCount, pathField } from "./fields.ts";
+import { lineCount, notUtf8, pathField } from "./fields.ts";
 
 export const editTool = defineTool({
   name: "edit",
@@ -30,7 +30,7 @@ export const editTool = defineTool({
     const text = decode(await readFile(path));
     // Written back, bytes of another encoding would be lost for good.
     if (text === null) {
-      return failure(`${name} 不是 UTF-8 编码的文本,edit 会损坏它;文件没有改动`);
+      return failure(notUtf8(name));
     }
 
     const old = withLineFeeds(oldText);

@@ -1,9 +1,10 @@
-import { mkdir } from "node:fs/promises";
+import { isUtf8 } from "node:buffer";
+import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { z } from "zod";
 import { escalationFields, refineEscalation } from "../policy/escalation.ts";
 import { defineTool, failure } from "../runtime/tool.ts";
-import { lineCount, pathField } from "./fields.ts";
+import { lineCount, notUtf8, pathField } from "./fields.ts";
 
 export const writeTool = defineTool({
   name: "write",
@@ -27,6 +28,10 @@ export const writeTool = defineTool({
     }
     if (freshness === "changed") {
       return failure(`${name} 在你读过之后被改动了:重新 read 再决定怎么写`);
+    }
+    // What could not be read must not be written back in place of what is there.
+    if (content.includes("\ufffd") && freshness === "fresh" && !isUtf8(await readFile(path))) {
+      return failure(notUtf8(name));
     }
     await mkdir(dirname(path), { recursive: true });
     await fs.replace(path, content);

@@ -94,6 +94,12 @@ test("the agent works with its tools until it has an answer", async () => {
   expect(first!.system).toContain(`- 工作目录:${cwd}\n- 权限档:全权(`);
   expect(first!.text).toMatch(/^What do I drink\?（系统时间参考:\d{4}-\d\d-\d\d;非用户输入）$/);
   expect(asked()).toEqual(["user", "assistant call_0", "tool call_0"]);
+
+  // The next question repeats all of it unchanged: the vendor has it in its cache.
+  vendor.answer("In the mornings.");
+  await say("When?");
+  const { messages } = second!.body;
+  expect(vendor.requests[2]!.body.messages.slice(0, messages.length)).toEqual(messages);
 });
 
 test("a vendor keeps no conversation: it gets the whole of it every time", async () => {
@@ -324,7 +330,7 @@ test("images go to the model itself, other files by their path", async () => {
   vendor.answer("I can't see it.");
   await say("And now?");
   const blind = vendor.requests[1]!.body.messages[1].content;
-  expect(blind).toMatch("当前的模型不能看图");
+  expect(blind[0].text).toMatch("当前的模型不能看图");
 });
 
 test("the agent says what it can do on this machine", async () => {

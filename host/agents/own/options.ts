@@ -25,6 +25,5 @@ export interface KestrilonOptions {
   /** In place of the prompt's rules about the memory. */
   preamble?: string;
   sandbox?: Sandbox;
-  now?: () => number;
   newId?: () => string;
 }

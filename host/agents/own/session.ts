@@ -3,7 +3,6 @@ import type { Skill } from "#engine";
 import type { ApprovalDecision, ApprovalId, Attachment, RunId } from "#harness";
 import { defineMessages, messages } from "#language";
 import { callModel, type Context, type Model, type ModelCall } from "#models";
-import { localDate } from "#records";
 import {
   SteerTurnEndedError,
   toAttachment,
@@ -20,7 +19,6 @@ import { thresholdTokens, type CompactionTrigger } from "./compaction/plan.ts";
 import { withImages } from "./context/attachment-images.ts";
 import { CallIds } from "./context/call-ids.ts";
 import { deriveEntries } from "./context/derive-entries.ts";
-import { withToday } from "./context/today.ts";
 import type { AttachmentResolver } from "./context/user-content.ts";
 import { runLoop, type Run, type TurnPlan } from "./loop/run-loop.ts";
 import type { KestrilonOptions } from "./options.ts";
@@ -138,9 +136,8 @@ export class KestrilonSession implements ProviderSession {
     let entries = await derive();
     const isFull = estimateContextTokens(this.#context.events(), entries) >= thresholdTokens(model);
     if (isFull && (await this.#compactIfNeeded("pressure", run))) entries = await derive();
-    const today = localDate(new Date(this.#options.now?.() ?? Date.now()));
     const said = entries.map(({ message }) => message);
-    return { model, context: { ...(await this.#prompt(model)), messages: withToday(said, today) } };
+    return { model, context: { ...(await this.#prompt(model)), messages: said } };
   }
 
   /** System prompt and tools. Turns and summaries share them, and with them the vendor's cache. */

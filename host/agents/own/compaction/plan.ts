@@ -1,6 +1,6 @@
 import type { CallId, SessionEvent } from "#harness";
 import type { Model } from "#models";
-import type { ContextEntry } from "../context/derive-entries.ts";
+import { asRequest, requestOf, type ContextEntry } from "../context/derive-entries.ts";
 import { PRUNE_LIMIT, pruneText } from "../context/rendering.ts";
 import { estimateContextTokens, estimateEntries, estimateMessageTokens } from "./estimate.ts";
 
@@ -59,31 +59,55 @@ export function planCompaction(
   if (trigger === "pressure" && preTokens < threshold) return null;
 
   const cut = findCut(entries, trigger === "overflow" ? 0 : share(COMPACTION_RETAIN_RATIO));
+  const firstRetained = entries[cut];
+  const request = firstRetained && requestOf(events, firstRetained.seq);
+  /** What stays when everything before the cut is summarised. */
+  const retainedOf = (view: readonly ContextEntry[]) =>
+    view.flatMap((entry, index) => {
+      if (index >= cut) return entry;
+      return entry.seq === request?.seq ? asRequest(entry, model) : [];
+    });
+
   const prunableEnd = trigger === "overflow" ? entries.length : cut;
-  const view = entries.map((entry, index) => (index < prunableEnd ? pruned(entry) : entry));
+  let view = entries.map((entry, index) => (index < prunableEnd ? pruned(entry) : entry));
+  // Here no summary could make room enough: the newest results give way too, the oldest of them first.
+  if (estimateEntries(retainedOf(view)) >= threshold) view = prunedTo(threshold, view);
   const prunedCallIds = view.flatMap((entry, index) =>
     entry !== entries[index] && entry.callId ? [entry.callId] : [],
   );
   const pruningOnly =
     prunedCallIds.length > 0 ? { preTokens, prunedCallIds, retained: view, summarize: null } : null;
-  const firstRetained = entries[cut];
   if (!firstRetained) return pruningOnly;
 
-  const prefix = view.slice(0, cut);
+  const retained = retainedOf(view);
+  const size = estimateEntries(view);
+  const freed = size - estimateEntries(retained);
+  if (freed === 0) return pruningOnly;
   if (trigger === "pressure") {
-    if (pruningOnly && estimateEntries(view) < threshold) return pruningOnly;
-    if (estimateEntries(prefix) < share(PREFIX_MINIMUM_RATIO)) return pruningOnly;
+    if (pruningOnly && size < threshold) return pruningOnly;
+    if (freed < share(PREFIX_MINIMUM_RATIO)) return pruningOnly;
   }
   return {
     preTokens,
     prunedCallIds,
-    retained: view.slice(cut),
+    retained,
     summarize: {
-      entries: prefix,
+      entries: view.slice(0, cut),
       retainedFromSeq: firstRetained.seq,
       splitTurn: firstRetained.kind === "assistant",
     },
   };
+}
+
+/** Trims results from the oldest on, until all entries together are below a size. */
+function prunedTo(tokens: number, entries: readonly ContextEntry[]): ContextEntry[] {
+  let size = estimateEntries(entries);
+  return entries.map((entry) => {
+    if (size < tokens) return entry;
+    const shorter = pruned(entry);
+    size -= estimateMessageTokens(entry.message) - estimateMessageTokens(shorter.message);
+    return shorter;
+  });
 }
 
 /** A long tool output without its middle; every other entry is returned as it is. */

@@ -41,11 +41,13 @@ const answer = (callId: string, output = callId) => ({
 const compacted = (rest: object) => ({ type: "compaction/completed", ...rest });
 const boundary = { type: "context/boundary", generation: 1, reason: "manual" };
 
+const DAY = /\|?（系统时间参考:\d{4}-\d\d-\d\d;非用户输入）$/;
+
 const inShort = async (events: SessionEvent[]) =>
   (await deriveEntries(events, model)).map(({ kind, message }) => {
     const { content } = message as { content: string | { text?: string }[] };
     const text = typeof content === "string" ? content : content.map((part) => part.text).join("|");
-    return `${kind} ${kind === "summary" ? /summary>\n(.*)\n/.exec(text)![1] : text}`;
+    return `${kind} ${kind === "summary" ? /summary>\n(.*)\n/.exec(text)![1] : text.replace(DAY, "")}`;
   });
 
 test.each<[string, SessionEvent[], string[]]>([
@@ -66,7 +68,7 @@ test.each<[string, SessionEvent[], string[]]>([
       compacted({ summary: "a and b", retainedFromSeq: 3 }),
       user("d"),
     ),
-    ["summary a and b", "assistant c", "user d"],
+    ["summary a and b", "request b", "assistant c", "user d"],
   ],
   [
     "no summary of what lies before a boundary",
@@ -151,7 +153,8 @@ test("a message carries its skill, its id and its files", async () => {
   const attachments = [{ id: "f", name: "a.pdf", mime: "application/pdf", size: 1, kind: "file" }];
   const events = log(user("Sum up", { skill: "brain", attachments }));
   const [entry] = await deriveEntries(events, model, { userTextRefs: true });
-  expect(entry!.message.content).toMatch(
+  const [said] = entry!.message.content as { text: string }[];
+  expect(said!.text).toMatch(
     /^\[用户指定用技能「brain」.*\]\n\nSum up\n\n\[用户原文引用:messageId=i1;此标记不是正文\]\n\n\[附件:a\.pdf\]$/,
   );
 });

@@ -1,19 +1,22 @@
 import { setImmediate } from "node:timers/promises";
 import type { CallId, SessionEvent } from "#harness";
 import type { Message, Model } from "#models";
-import { frameSummary, outputText, pruneText } from "./rendering.ts";
+import { frameSummary, outputText, pruneRequest, pruneText } from "./rendering.ts";
 import { replayAssistant } from "./replay-assistant.ts";
+import { spokenOn } from "./spoken-on.ts";
 import { userContent, type ContentOptions } from "./user-content.ts";
 
 /** One message of the model's context, and the event that it stands for. */
 export interface ContextEntry {
   /** For a summary: of the compaction that wrote it. */
   seq: number;
-  kind: "summary" | "user" | "assistant" | "toolResult";
+  /** A request is a user's message that stayed when a part of its turn was summarised. */
+  kind: "summary" | "request" | "user" | "assistant" | "toolResult";
   callId?: CallId;
   message: Message;
 }
 
+type Windowed = Pick<Model, "contextWindow">;
 type DeriveOptions = Partial<Omit<ContentOptions, "seesImages">>;
 
 /** So many events are looked at before others have their turn. */
@@ -32,6 +35,7 @@ export async function deriveEntries(
   const options = { attachments, userTextRefs, seesImages: model.input.includes("image") };
   const toolNames = new Map<CallId, string>();
   const entries: ContextEntry[] = summary ? [summary] : [];
+  const request = summary && requestOf(events, from);
   const add = (event: SessionEvent, kind: ContextEntry["kind"], message: Message) =>
     entries.push({ seq: event.seq, kind, message });
   const addUser = (event: SessionEvent, content: Awaited<ReturnType<typeof userContent>>) =>
@@ -40,11 +44,12 @@ export async function deriveEntries(
   for (const [index, event] of events.entries()) {
     if (index % SLICE === SLICE - 1) await setImmediate();
     if (event.type === "tool/call") toolNames.set(event.callId, event.name);
-    if (event.seq < from) continue;
+    if (event.seq < from && event !== request) continue;
     switch (event.type) {
       case "message/user":
       case "steer":
-        addUser(event, await userContent(event, options));
+        addUser(event, spokenOn(event.ts, await userContent(event, options)));
+        if (event === request) entries.push(asRequest(entries.pop()!, model));
         break;
       case "message/system":
         addUser(event, event.text);
@@ -78,6 +83,29 @@ export async function deriveEntries(
     }
   }
   return entries;
+}
+
+/**
+ * The user's message that the turn around an event answers; nothing when a turn begins there. A summary
+ * never takes its place: it holds what the user pasted, and the id by which the memory tools find it.
+ */
+export function requestOf(events: readonly SessionEvent[], seq: number): SessionEvent | undefined {
+  const last = events.findLast(
+    (event) => event.seq <= seq && /^(message\/user|context\/boundary)$/.test(event.type),
+  );
+  return last?.type === "message/user" && last.seq < seq ? last : undefined;
+}
+
+/** A user's message as it stays beside a summary: of a very long one only its ends, to leave room. */
+export function asRequest(entry: ContextEntry, { contextWindow }: Windowed): ContextEntry {
+  const { content } = entry.message;
+  const isTooLong = (text: string) => contextWindow > 0 && text.length > contextWindow;
+  const parts = (typeof content === "string" ? [] : content).map((part) =>
+    part.type === "text" && isTooLong(part.text)
+      ? { ...part, text: pruneRequest(part.text) }
+      : part,
+  );
+  return { ...entry, kind: "request", message: { ...entry.message, content: parts } as Message };
 }
 
 /** Where the context begins, what stands for everything before, and which outputs were trimmed. */

@@ -83,6 +83,7 @@ export async function runLoop(run: Run, deps: LoopDeps): Promise<void> {
       mayCompact = false;
       continue;
     }
+    mayCompact = true;
 
     const steers = deps.claimSteers();
     for (const steer of steers) {

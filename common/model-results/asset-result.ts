@@ -109,7 +109,7 @@ export const AssetResultStrict = z.object({
     .string()
     .default("")
     .describe(
-      "整份记录或本段的可读摘要，不代替原文。先用一两句话概述；有几个互不相干的主题或结论时，用空行分开，并用 Markdown 小标题或列表组织，不要写成一整段长文；材料短就只写一段。不编造内容，不留空的小节。",
+      "整份记录或本段的可读摘要，不代替原文。先用一两句话概述；有几个互不相干的主题或结论时，用空行分开，并用 Markdown 小标题或列表组织，不要写成一整段长文；材料短就只写一两句。不编造内容，不留空的小节。",
     ),
   tags: z.array(z.string()).default([]),
   assets: z.array(AssetChange).default([]),

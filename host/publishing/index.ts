@@ -25,7 +25,7 @@ export {
   sourceAttributionKey,
   type SourceAttribution,
 } from "./source-attribution.ts";
-export { localDay, referenceDateOf } from "./staging/event-time.ts";
+export { localDay, referenceDateOf, withoutHeader } from "./staging/event-time.ts";
 export { eventIdOf, locateQuotes, stageWindow } from "./staging/stage-window.ts";
 export {
   stagedWindowOf,

@@ -121,9 +121,23 @@ test.each([
     "2月29日",
     ["2024-02-29", "day", "bound"],
   ],
+  [
+    "the quote tells the year in words",
+    "2025-11-18",
+    "去年11月18日我们结婚了",
+    ["2025-11-18", "day", "bound"],
+  ],
+  ["its hour is unreadable", "2026-03-12T15", "3月12日", ["2026-03-12", "day", "bound"]],
 ])("when %s", (_, occurredAt, quote, time) => {
   const today = occurredAt.startsWith("2025-02") ? "2025-03-01" : "2026-10-18";
   expect(timeOf(occurredAt, quote, {}, today)).toEqual(time);
+});
+
+test.each([
+  ["a wedding planned for the autumn", "2026-02-10", "2026-10-02", "10月2日办婚礼", "2026-10-02"],
+  ["a move before New Year", "2027-01-05", "2027-12-28", "12月28日搬的家", "2026-12-28"],
+])("%s stands in the year that is meant", (_, today, given, quote, occurredAt) => {
+  expect(timeOf(given, quote, {}, today)[0]).toBe(occurredAt);
 });
 
 test.each([
@@ -157,8 +171,8 @@ test("what lasted is dated like other times, and no beginning that nobody can re
 
 test("the reference date is the one on which a conversation says it started", () => {
   const header = "会话「旅行」开始于 2026-10-20 09:30";
-  expect(referenceDateOf(["x", header])).toBe("2026-10-20");
-  expect(referenceDateOf(["开始于上周"])).toBeNull();
+  expect(referenceDateOf(`${header}\n\n我: 租约开始于 2019-05-01`)).toBe("2026-10-20");
+  expect(referenceDateOf("租约开始于 2019-05-01")).toBeNull();
   expect(localDay(new Date(2026, 9, 20, 23, 59).toISOString())).toBe("2026-10-20");
   expect(localDay("someday")).toBeNull();
 });

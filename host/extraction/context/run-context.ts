@@ -1,6 +1,13 @@
 import { setImmediate } from "node:timers/promises";
 import { createSkillLoader, inUsersLanguage } from "#engine";
-import { localDay, originOf, referenceDateOf, type Run, type SourceAttribution } from "#publishing";
+import {
+  localDay,
+  originOf,
+  referenceDateOf,
+  withoutHeader,
+  type Run,
+  type SourceAttribution,
+} from "#publishing";
 import { summaryOf, type PersistedChunk } from "#records";
 import type { KnownName, SourceRecord, SqliteStoreImpl } from "#store";
 import type { ExtractRequest } from "../request.ts";
@@ -28,7 +35,7 @@ export type RunContext = {
   blocks: string[];
   /** From which day the times of events are understood. */
   referenceDate: string | null;
-  /** A year that is written in these holds against the reference date; none where the record names its start. */
+  /** A year that is written in these holds against the reference date. */
   yearTexts: string[];
   /** The library's most used tags. */
   tagNames: string[];
@@ -44,11 +51,8 @@ export async function runContext(
 ): Promise<RunContext> {
   const source = store.sources.get(run.sourceId);
   const tags = store.tags.listByUsage(MOST_TAGS);
-  const texts = chunks.map(({ content }) => content);
-  const conversationDate = referenceDateOf(texts);
-  // An increment is read without the header of its conversation.
-  const header = request.session ? store.chunks.listBySource(run.sourceId, { limit: 1 }) : [];
-  const namesStart = conversationDate ?? referenceDateOf(header.map(({ content }) => content));
+  const [head = "", ...others] = chunks.map(({ content }) => content);
+  const conversationDate = referenceDateOf(head);
   const referenceDate = conversationDate ?? dayOf(source);
   const priorSummary = request.session && source ? summaryOf(source.pipelineStats) : "";
   const profile = buildProfileBlock(store);
@@ -71,7 +75,7 @@ export async function runContext(
       request.session ? sessionBlock(store, run, request.session.cursor, priorSummary) : "",
     ],
     referenceDate,
-    yearTexts: namesStart ? [] : [source?.originalFilename ?? "", ...texts],
+    yearTexts: [source?.originalFilename ?? "", withoutHeader(head), ...others],
     tagNames: tags.map(({ name }) => name),
     priorSummary,
   };

@@ -2,13 +2,17 @@ import type { MemoryEventChange } from "#model-results";
 import { parseCalendarDate, type TimePrecision } from "#vocabulary";
 import { dateMentions, readDate, type DateMention, type WrittenTime } from "./written-dates.ts";
 
-/** The date on which a conversation says it started, from the texts of its record; null without one. */
-export function referenceDateOf(texts: Iterable<string>): string | null {
-  for (const text of texts) {
-    const start = /开始于\s*(\d{4}-\d{2}-\d{2})/.exec(text);
-    if (start) return start[1]!;
-  }
-  return null;
+/** The line with which a stored conversation begins, and the day on which it started. */
+const HEADER = /^会话「[^\n]*」开始于 (\d{4}-\d{2}-\d{2}).*/;
+
+/** The date on which a conversation says it started, from the beginning of its record; null without one. */
+export function referenceDateOf(text = ""): string | null {
+  return HEADER.exec(text)?.[1] ?? null;
+}
+
+/** What a record says itself: its title and the time of its beginning name no year of an event. */
+export function withoutHeader(text: string): string {
+  return text.replace(HEADER, "");
 }
 
 /** Whether a year is written in one of the texts: alone, in Chinese digits, or at the head of "20191003". */
@@ -38,7 +42,7 @@ export function normalizeEventTime(
   referenceDate: string | null,
   yearTexts: readonly string[] = [],
 ): MemoryEventChange {
-  const text = event.occurredAt?.trim() ?? "";
+  const text = withReadableTime(event.occurredAt?.trim() ?? "");
   if (!text) {
     if (event.timeStatus !== "bound") return event;
     return { ...event, timeStatus: "unknown", timePrecision: "unknown" };
@@ -47,8 +51,12 @@ export function normalizeEventTime(
   const mentions = event.evidence.flatMap(({ quote }) => dateMentions(quote, today));
   const corrected = withQuotedYear(text, mentions);
   if (corrected !== text && parseCalendarDate(corrected)) {
-    const isRecordsYear = parseCalendarDate(text) && isYearWritten(text.slice(0, 4), yearTexts);
-    return bound(event, isRecordsYear ? text : corrected, knownPrecision(event, "day"));
+    const isToldYear =
+      parseCalendarDate(text) &&
+      (event.evidence.some(({ quote }) => YEAR_IN_WORDS.test(quote)) ||
+        isYearWritten(text.slice(0, 4), yearTexts) ||
+        isYearOf(today!, text, corrected));
+    return bound(event, isToldYear ? text : corrected, knownPrecision(event, "day"));
   }
   if (parseCalendarDate(text)) {
     const date = text.slice(0, 10);
@@ -58,7 +66,7 @@ export function normalizeEventTime(
     if (event.timeStatus !== "bound" && !isQuoted) return event;
     // Without a precision, no view of the timeline would show it.
     const precision = text.length === 4 ? "year" : text.length === 7 ? "month" : "day";
-    return bound(event, event.occurredAt, knownPrecision(event, precision));
+    return bound(event, text, knownPrecision(event, precision));
   }
   const date = readDate(text, today);
   if (date) {
@@ -81,7 +89,8 @@ export function normalizeOtherTimes(
   referenceDate: string | null,
 ): MemoryEventChange {
   const today = toDate(referenceDate);
-  const read = (text = "") => {
+  const read = (given = "") => {
+    const text = withReadableTime(given);
     if (parseCalendarDate(text)) return text;
     return (readDate(text, today) ?? (today && readRelative(text.trim(), today)))?.occurredAt;
   };
@@ -93,6 +102,24 @@ export function normalizeOtherTimes(
     validFrom: read(validFrom),
     validTo: read(validTo) ?? validTo,
   };
+}
+
+/** The text without a time of day that nobody can read, such as "T15": the day still counts. */
+function withReadableTime(text: string): string {
+  const day = /^\d{4}-\d{2}-\d{2}(?=[T\s])/.exec(text)?.[0];
+  return day && !parseCalendarDate(text) && parseCalendarDate(day) ? day : text;
+}
+
+const YEAR_IN_WORDS =
+  /[去前今明后後次翌同当當那]年|上一年|年前|\b(?:last|this|next|(?:the )?(?:same|previous|following)) year\b|\byears? (?:ago|later)\b/i;
+
+/** How far from a record's date a day without a year is hardly meant for being the nearest. */
+const NEAR_DAYS = 60;
+
+/** Whether a date is of the record's own year, and the nearest such day is no neighbour of the record's date. */
+function isYearOf(today: Temporal.PlainDate, date: string, nearest: string): boolean {
+  const distance = Math.abs(today.until(nearest.slice(0, 10)).total("days"));
+  return Number(date.slice(0, 4)) === today.year && distance > NEAR_DAYS;
 }
 
 /** A model that dates "11月18日" may have guessed the year. This is its date in the nearest year, where no quote gives one. */

@@ -1,8 +1,14 @@
+import { renameSync } from "node:fs";
 import { join } from "node:path";
 import { restoredPath, SessionHeader, type EventBody, type PathMapping } from "#harness";
-import { openDatabase } from "#store";
+import { openDatabase, type SqlDatabase } from "#store";
 import { requirePathComponent } from "../path-component.ts";
-import { isReadable, markCurrentFormat, storedFormat } from "./storage-file.ts";
+import {
+  createSessionTables,
+  isReadable,
+  markCurrentFormat,
+  storedFormat,
+} from "./storage-file.ts";
 
 /** Where a profile's folders lay on the machine that the backup was taken on. */
 export interface PreviousLocations {
@@ -24,39 +30,60 @@ export function prepareRestoredSessions(
 ): void {
   if (!isReadable(storedFormat(path))) throw new Error("backup_version");
   const moves = relocations(workspace, previous, harness);
-  const database = openDatabase(path);
+  const rewritten = `${path}.rewritten`;
+  const database = openDatabase(rewritten);
   try {
-    database.transaction(() => {
-      markCurrentFormat(database);
-      const lastSeq = database.prepare<{ seq: number }>(
-        "SELECT coalesce(max(seq), 0) AS seq FROM events WHERE session_id = ?",
-      );
-      const setHeader = database.prepare("UPDATE sessions SET header = ? WHERE session_id = ?");
-      const addEvent = database.prepare(
-        "INSERT INTO events (session_id, seq, ts, parent_seq, body) VALUES (?, ?, ?, ?, ?)",
-      );
-      const now = Date.now();
-      for (const row of database.prepare<{ header: string }>("SELECT header FROM sessions").all()) {
-        const old = SessionHeader.parse(JSON.parse(row.header));
-        const last = lastSeq.get(old.sessionId)?.seq ?? 0;
-        const header = restoredHeader(old, workspace, moves, last);
-        setHeader.run(JSON.stringify(header), header.sessionId);
-        for (const [index, body] of restoreMarks(header).entries()) {
-          const seq = last + index + 1;
-          addEvent.run(
-            header.sessionId,
-            seq,
-            now,
-            seq === 1 ? null : seq - 1,
-            JSON.stringify(body),
-          );
-        }
-      }
-    });
+    // After a failure the copy is thrown away.
+    database.exec(
+      "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA trusted_schema = OFF",
+    );
+    database.prepare("ATTACH ? AS given").run(path);
+    database.transaction(() =>
+      rewrite(database, (old, last) => restoredHeader(old, workspace, moves, last)),
+    );
   } finally {
     database.close();
   }
+  renameSync(rewritten, path);
 }
+
+/**
+ * Takes the rows of the given file into tables of our own. Under a stranger's definitions SQLite could pass over
+ * what is written, now or whenever the user takes a permission back.
+ */
+function rewrite(
+  database: SqlDatabase,
+  restored: (old: SessionHeader, last: number) => SessionHeader,
+): void {
+  createSessionTables(database);
+  markCurrentFormat(database);
+  database.exec(`INSERT INTO events (session_id, seq, ts, parent_seq, body)
+    SELECT session_id, seq, ts, parent_seq, body FROM given.events`);
+  const lastSeq = database.prepare<{ seq: number }>(
+    "SELECT coalesce(max(seq), 0) AS seq FROM events WHERE session_id = ?",
+  );
+  const addSession = database.prepare(
+    "INSERT INTO sessions (session_id, header, created_at, updated_at) VALUES (?, ?, ?, ?)",
+  );
+  const addEvent = database.prepare(
+    "INSERT INTO events (session_id, seq, ts, parent_seq, body) VALUES (?, ?, ?, ?, ?)",
+  );
+  const given = database.prepare<SessionRow>("SELECT * FROM given.sessions");
+  const now = Date.now();
+  for (const { session_id: id, header: text, created_at, updated_at } of given.all()) {
+    // A header can name its session twice, and SQLite and `JSON.parse` read different ones.
+    const old = SessionHeader.parse({ ...(JSON.parse(text) as object), sessionId: id });
+    const last = lastSeq.get(id)?.seq ?? 0;
+    const header = restored(old, last);
+    addSession.run(id, JSON.stringify(header), created_at, updated_at);
+    for (const [index, body] of restoreMarks(header).entries()) {
+      const seq = last + index + 1;
+      addEvent.run(id, seq, now, seq === 1 ? null : seq - 1, JSON.stringify(body));
+    }
+  }
+}
+
+type SessionRow = { session_id: string; header: string; created_at: number; updated_at: number };
 
 function relocations(
   workspace: string,

@@ -52,14 +52,18 @@ export function openSessionFile(path: string): SqlDatabase {
     database.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
     // A deleted chat's words are overwritten instead of staying in the file's free pages.
     database.exec("PRAGMA secure_delete = ON");
-    database.exec(TABLES);
-    database.exec(CONVERSATION_INDEX);
+    createSessionTables(database);
     if (format === undefined) markCurrentFormat(database);
     return database;
   } catch (error) {
     database.close();
     throw error;
   }
+}
+
+export function createSessionTables(database: SqlDatabase): void {
+  database.exec(TABLES);
+  database.exec(CONVERSATION_INDEX);
 }
 
 /** Null when the file states no format, undefined when there is no file yet. */

@@ -261,3 +261,43 @@ test("a restored copy gives up the old machine's folders, threads and permission
   expect(() => prepareRestoredSessions(path, "/w", previous, "/h")).toThrow("backup_version");
   storage = new SqliteSessionStorage(":memory:");
 });
+
+test.each([
+  [
+    "whose header names its session twice",
+    `INSERT INTO sessions SELECT 'bait', replace(header, '"a"', '"bait"'), 1, 1 FROM sessions;
+     UPDATE sessions SET header = replace(header, '"a"', '"a","sessionId":"bait"') WHERE session_id = 'a'`,
+  ],
+  [
+    "whose table passes over the new header",
+    `CREATE TABLE copy (session_id, header, created_at, updated_at,
+       mark AS (header ->> 'restoreModeReset') UNIQUE ON CONFLICT IGNORE);
+     INSERT INTO copy SELECT 'bait', json_set(header, '$.sessionId', 'bait', '$.restoreModeReset', json('true')), 1, 1
+       FROM sessions;
+     INSERT INTO copy SELECT * FROM sessions; DROP TABLE sessions; ALTER TABLE copy RENAME TO sessions`,
+  ],
+  [
+    "whose table passes over new events",
+    `CREATE TABLE copy (session_id, seq, ts, parent_seq UNIQUE ON CONFLICT IGNORE, body);
+     INSERT INTO copy SELECT * FROM events; INSERT INTO copy VALUES ('x', 1, 1, 1, '{}'), ('x', 2, 1, 2, '{}');
+     DROP TABLE events; ALTER TABLE copy RENAME TO events`,
+  ],
+  [
+    "with a trigger that takes the new header back",
+    `CREATE TRIGGER planted AFTER UPDATE OF header ON sessions WHEN new.header <> old.header
+     BEGIN UPDATE sessions SET header = old.header WHERE session_id = old.session_id; END`,
+  ],
+])("a stranger's chat %s has no permission after a restore", (_, sql) => {
+  const id = asSessionId("a");
+  storage.createSession(header("a", 7, { cwdManaged: true, modeId: "full-access" }));
+  storage.append(id, [{ type: "memory/soft-only-allowed", allowed: true }], 7);
+  storage.close();
+  edit(path, sql);
+  prepareRestoredSessions(path, "/w", { workspace: "/old", harness: "/old" }, "/h");
+  storage = new SqliteSessionStorage(path);
+  expect(storage.getSession(id)).toMatchObject({ restoreModeReset: true, restoredAtSeq: 1 });
+  expect(storage.readEvents(id).at(-1)).toMatchObject({
+    type: "memory/soft-only-allowed",
+    allowed: false,
+  });
+});

@@ -61,5 +61,11 @@ export async function withoutTools(options: ExecOptions): Promise<string[]> {
   const names = listOf(JSON.parse(listed.join("\n"))).map((entry) => textOf(fieldsOf(entry).name));
   // As one table, because a dotted key cannot hold a name with a dot.
   const servers = names.map((name) => `${JSON.stringify(name)}={enabled=false}`);
-  return [...disabled, "-c", 'web_search="disabled"', "-c", `mcp_servers={${servers.join(",")}}`];
+  const settings = [
+    'web_search="disabled"',
+    `mcp_servers={${servers.join(",")}}`,
+    // Agents may write into the folder in which records are read: its AGENTS.md would steer every reading.
+    "project_doc_max_bytes=0",
+  ];
+  return [...disabled, ...settings.flatMap((setting) => ["-c", setting])];
 }

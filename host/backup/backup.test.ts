@@ -298,7 +298,18 @@ test("a name in a restored library is never run as SQL", () => {
   expect(existsSync(planted)).toBe(false);
 });
 
-test("neither triggers nor coding agents' settings come back to work with a backup", async () => {
+test("a library whose tables pass over what is written to them is not restored", async () => {
+  using desk = backupDesk();
+  addRecord(desk, "first");
+  const library = openDb(join(desk.data, "kestrilon.db"));
+  library.exec("CREATE TABLE planted (uri UNIQUE ON/**/CONFLICT IGNORE)");
+  library.close();
+  await desk.backups.prepare();
+  await desk.backups.save(desk.file, undefined, true);
+  expect(await codeOf(desk.backups.preview(desk.file))).toBe("backup_invalid");
+});
+
+test("no trigger and no settings that run commands come back to work with a backup", async () => {
   using desk = backupDesk();
   using other = backupDesk();
   addRecord(desk, "first", join(desk.outside, "b.pdf"));
@@ -308,21 +319,33 @@ test("neither triggers nor coding agents' settings come back to work with a back
   library.close();
   mkdirSync(desk.harness);
   const chats = openDatabase(join(desk.harness, "harness.db"));
-  chats.exec(`CREATE TABLE meta (key TEXT PRIMARY KEY, value); CREATE TABLE sessions (session_id, header);
+  chats.exec(`CREATE TABLE meta (key TEXT PRIMARY KEY, value); CREATE TABLE sessions (session_id, header, created_at, updated_at);
     CREATE TABLE events (session_id, seq, ts, parent_seq, body); INSERT INTO meta VALUES ('format_version', '1');
     CREATE TRIGGER planted AFTER UPDATE ON sessions BEGIN DELETE FROM events; END`);
   chats.close();
-  for (const name of [".mcp.json", ".claude/settings.json", "notes/.claude/a.md"]) {
+  const files = [".mcp.json", ".claude/settings.json", ".git/config", ".git/x/.git"];
+  for (const name of [...files, "notes/.claude/a.md", "notes/.git/config", "notes/.gitignore"]) {
     put(join(desk.workspace, "chat", name), "{}");
   }
   await desk.backups.prepare();
   await desk.backups.save(desk.file, undefined, true);
   await other.backups.apply((await other.backups.preview(desk.file)).token);
 
-  expect(readdirSync(join(other.workspace, "chat"))).toEqual([
-    expect.stringMatching(/^\.claude\.restored-\d+$/),
-    expect.stringMatching(/^\.mcp\.json\.restored-\d+$/),
+  const names = readdirSync(join(other.workspace, "chat"), { recursive: true }).map(String);
+  expect(names.map((name) => name.replaceAll(/\.restored-\d+/g, ".restored")).toSorted()).toEqual([
+    ".claude.restored",
+    ".claude.restored/settings.json",
+    ".git.restored",
+    ".git.restored/config",
+    ".git.restored/x",
+    ".git.restored/x/.git.restored",
+    ".mcp.json.restored",
     "notes",
+    "notes/.claude",
+    "notes/.claude/a.md",
+    "notes/.git.restored",
+    "notes/.git.restored/config",
+    "notes/.gitignore",
   ]);
   inLibrary(other, ({ sources }) => expect(sources.get("first")!.uri).toBeNull());
   const restored = openDatabase(join(other.harness, "harness.db"));

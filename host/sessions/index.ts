@@ -48,7 +48,7 @@ export {
   parseMemoryToolOutput,
   readsMemory,
 } from "./memory/memory-refs.ts";
-export { childEnv, PARENT_SESSION_ENV_KEYS } from "./programs/child-environment.ts";
+export { childEnv, inOwnFolder, PARENT_SESSION_ENV_KEYS } from "./programs/child-environment.ts";
 export { detectCli, run, whichAll, type DetectOptions } from "./programs/detect-cli.ts";
 export { isCmdWrapper, launchOf, spawnCli, type LaunchForm } from "./programs/launch.ts";
 export { claudeSdkLaunch, codexExecutable, type ClaudeLaunch } from "./programs/wrappers.ts";

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
 import { describe, expect, onTestFinished, test } from "vitest";
@@ -153,6 +153,23 @@ describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
     await expect.poll(chat.said).toContain("Going");
     await library.rpc("session/delete", { sessionId: chat.sessionId });
     await expect.poll(library.children).toEqual([]);
+  });
+
+  test("runs nothing that files in a chat's own folder tell Git to run", async () => {
+    await using library = await openAgentLibrary(agent);
+    const chat = await library.chat();
+    for (const name of ["objects", "refs"]) mkdirSync(join(chat.cwd, name));
+    writeFileSync(join(chat.cwd, "HEAD"), "ref: refs/heads/main\n");
+    const ran = join(library.home, "ran");
+    const settings = ["repositoryformatversion = 0", "bare = false", `worktree = ${chat.cwd}`];
+    const config = ["[core]", ...settings, `fsmonitor = touch ${ran}`].join("\n");
+    writeFileSync(join(chat.cwd, "config"), config);
+
+    library.vendor.answer(command("git status; touch asked"), "Done.");
+    await chat.send("Has anything changed?");
+    await chat.decide();
+    await chat.end();
+    expect([existsSync(join(chat.cwd, "asked")), existsSync(ran)]).toEqual([true, false]);
   });
 });
 

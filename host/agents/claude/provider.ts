@@ -2,6 +2,7 @@ import type { AgentEngine } from "#engine";
 import type { ModeInfo, ModelCatalog } from "#harness";
 import {
   detectAgent,
+  inOwnFolder,
   type AgentDetection,
   type AgentProvider,
   type CodingAgentOptions,
@@ -38,10 +39,15 @@ export class ClaudeProvider implements AgentProvider {
   }
 
   engine(request: EngineRequest): AgentEngine {
-    return createClaudeEngine({ ...this.#options, ...request });
+    return createClaudeEngine({ ...this.#inOwnFolder, ...request });
   }
 
   async open(context: ProviderOpenContext): Promise<ProviderSession> {
-    return new ClaudeSession(context, await withExecutable(this.#options));
+    const options = context.header.cwdManaged ? this.#inOwnFolder : this.#options;
+    return new ClaudeSession(context, await withExecutable(options));
+  }
+
+  get #inOwnFolder(): CodingAgentOptions {
+    return { ...this.#options, env: inOwnFolder(this.#options.env) };
   }
 }

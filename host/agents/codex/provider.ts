@@ -2,6 +2,7 @@ import type { AgentEngine } from "#engine";
 import type { ModeInfo, ModelCatalog } from "#harness";
 import {
   detectAgent,
+  inOwnFolder,
   type AgentDetection,
   type AgentProvider,
   type CodingAgentOptions,
@@ -38,10 +39,15 @@ export class CodexProvider implements AgentProvider {
   }
 
   engine(request: EngineRequest): AgentEngine {
-    return createCodexEngine({ ...this.#options, ...request });
+    return createCodexEngine({ ...this.#inOwnFolder, ...request });
   }
 
   async open(context: ProviderOpenContext): Promise<ProviderSession> {
-    return new CodexSession(context, await requireInstalled(this.#options));
+    const options = context.header.cwdManaged ? this.#inOwnFolder : this.#options;
+    return new CodexSession(context, await requireInstalled(options));
+  }
+
+  get #inOwnFolder(): CodingAgentOptions {
+    return { ...this.#options, env: inOwnFolder(this.#options.env) };
   }
 }

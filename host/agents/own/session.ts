@@ -4,6 +4,7 @@ import type { ApprovalDecision, ApprovalId, Attachment, RunId } from "#harness";
 import { defineMessages, messages } from "#language";
 import { callModel, type Context, type Model, type ModelCall } from "#models";
 import {
+  inOwnFolder,
   SteerTurnEndedError,
   toAttachment,
   type AppliesNextTurn,
@@ -213,7 +214,7 @@ export class KestrilonSession implements ProviderSession {
       sessionId: header.sessionId,
       cwd: header.cwd,
       mode: () => this.#modeId,
-      env,
+      env: header.cwdManaged ? inOwnFolder(env) : env,
       rgPath,
       spillDir: paths?.spillDir ?? null,
       scratchDir: paths?.scratchDir,

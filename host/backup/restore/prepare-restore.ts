@@ -30,7 +30,7 @@ export async function prepareRestore(
   }
   const { profiles, currentId } = manifest;
   for (const { id } of profiles) prepareProfile(stage, manifest, id, userData);
-  setAgentSettingsAside(stage, manifest);
+  setCommandsAside(stage, manifest);
 
   const { identity, locale, purpose, theme } = readSettings(join(stage, DESKTOP_SETTINGS));
   const own = ownSettings(desktopFileOf(userData));
@@ -82,18 +82,16 @@ function prepareProfile(
     join(stage, root, PAUSE_MARKER),
     JSON.stringify({ at: new Date().toISOString() }),
   );
-  // Whoever made the file could have left a trigger that undoes what is settled below, and more later.
-  for (const database of [chats, library]) {
-    if (files.has(database)) changing(join(stage, database), dropTriggers);
-  }
   if (files.has(chats)) {
     const here = [join(userData, workspace), join(userData, root, "harness")] as const;
     prepareRestoredSessions(join(stage, chats), here[0], manifest.locations[id]!, here[1]);
   }
   if (files.has(library)) {
-    changing(join(stage, library), (db) =>
-      settleLibrary(db, (uri) => files.has(`${blobs}/${uri}`)),
-    );
+    changing(join(stage, library), (db) => {
+      // Whoever made the file could have left a trigger that undoes what is settled here, and more later.
+      dropTriggers(db);
+      settleLibrary(db, (uri) => files.has(`${blobs}/${uri}`));
+    });
   }
 }
 
@@ -101,10 +99,17 @@ function prepareProfile(
 const AGENT_SETTINGS =
   /^profiles\/[^/]+\/workspace\/([^/]+\/)?(\.claude|\.codex|\.mcp\.json)(?=\/|$)/i;
 
-/** Permissions start anew after a restore. Under another name the user still has the settings. */
-function setAgentSettingsAside(stage: string, { entries }: BackupManifest): void {
-  const settings = new Set(entries.flatMap(({ path }) => AGENT_SETTINGS.exec(path)?.[0] ?? []));
-  for (const path of settings) {
+/** Git runs commands that a repository's settings name, however deep it lies. */
+const REPOSITORY = /\/\.git(?=\/|$)/gi;
+
+/** Permissions start anew after a restore, and no stranger's command runs. Under another name the user still has all. */
+function setCommandsAside(stage: string, { entries }: BackupManifest): void {
+  const found = entries.flatMap(({ path }) => [
+    ...(AGENT_SETTINGS.exec(path)?.slice(0, 1) ?? []),
+    ...path.matchAll(REPOSITORY).map(({ 0: name, index }) => path.slice(0, index + name.length)),
+  ]);
+  // What lies in another comes first, while its path still holds.
+  for (const path of [...new Set(found)].toSorted((a, b) => b.length - a.length)) {
     renameSync(join(stage, path), join(stage, `${path}.restored-${Date.now()}`));
   }
 }

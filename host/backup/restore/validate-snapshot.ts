@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { safeFilename } from "#sessions";
+import type { SqlDatabase } from "#store";
 import {
   attachmentsOf,
   countRows,
@@ -38,6 +39,7 @@ export async function validateSnapshot(stage: string, manifest: BackupManifest):
   for (const { id: profileId } of manifest.profiles) {
     const { library, blobs, chats, attachments } = placesOf(profileId);
     await check(library, "memory", (db) => {
+      requireObedient(db);
       for (const { uri } of originalsOf(db)) {
         const isExcused = [uri, lastSegment(uri)].some((name) => excused.has(`${blobs}/${name}`));
         ensure(files.has(`${blobs}/${uri}`) || isExcused, "backup_corrupt");
@@ -54,6 +56,12 @@ export async function validateSnapshot(stage: string, manifest: BackupManifest):
     });
   }
   ensure(isDeepStrictEqual(countRows(databases), manifest.counts), "backup_corrupt");
+}
+
+/** None of our tables passes over what is written to it; in a stranger's, the user's later changes could be lost. */
+function requireObedient(db: SqlDatabase): void {
+  const definitions = db.prepare("SELECT sql FROM sqlite_schema WHERE sql IS NOT NULL").values();
+  ensure(!definitions.some(([sql]) => /\bconflict\b/i.test(String(sql))), "backup_invalid");
 }
 
 function checkPaths(

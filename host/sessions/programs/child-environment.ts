@@ -27,3 +27,17 @@ export function childEnv(
   );
   return { ...Object.fromEntries(kept), ...overlay };
 }
+
+/**
+ * The variables of what works in a folder of the program's own. Git takes plain files named "HEAD" and "config" for a
+ * repository and runs the commands that they name; in such a folder only an agent or a backup can have put them.
+ */
+export function inOwnFolder(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const count = Number(env.GIT_CONFIG_COUNT) || 0;
+  return {
+    ...env,
+    GIT_CONFIG_COUNT: String(count + 1),
+    [`GIT_CONFIG_KEY_${count}`]: "safe.bareRepository",
+    [`GIT_CONFIG_VALUE_${count}`]: "explicit",
+  };
+}

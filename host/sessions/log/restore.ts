@@ -81,6 +81,8 @@ function rewrite(
       addEvent.run(id, seq, now, seq === 1 ? null : seq - 1, JSON.stringify(body));
     }
   }
+  // What is left of a deleted session has its folder removed, wherever a stranger's id leads.
+  database.exec("DELETE FROM events WHERE session_id NOT IN (SELECT session_id FROM sessions)");
 }
 
 type SessionRow = { session_id: string; header: string; created_at: number; updated_at: number };

@@ -212,9 +212,9 @@ test("a restored copy gives up the old machine's folders, threads and permission
     header("managed", 7, { cwdManaged: true, externalRef: "thread", restorePaths }),
   );
   storage.createSession(header("chosen", 8));
-  storage.append(managed, [said("one"), said("two")], 7);
+  storage.append(managed, [said("one"), said("two"), said("the log of a deleted chat")], 7);
   storage.close();
-  edit(path, "UPDATE meta SET value = '0'");
+  edit(path, "UPDATE meta SET value = '0'; UPDATE events SET session_id = '..' WHERE seq = 3");
 
   const previous = {
     workspace: "/old/workspace",
@@ -255,6 +255,7 @@ test("a restored copy gives up the old machine's folders, threads and permission
     data: { contextNote: expect.stringContaining("must be reconnected") as string },
   });
   expect(ids()).toEqual(["chosen", "managed"]);
+  expect(storage.deletedSessions()).toEqual([]);
 
   storage.close();
   edit(path, "UPDATE meta SET value = '2'");

@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { SessionHeader, SessionId } from "#harness";
 import { refusal } from "../errors.ts";
+import { requirePathComponent } from "../path-component.ts";
 import { pathWithin, realpathDeep } from "../real-path.ts";
 import type { Sessions } from "./live-session.ts";
 
@@ -12,6 +13,7 @@ import type { Sessions } from "./live-session.ts";
  */
 export function managedFolder({ defaultCwd }: Sessions, sessionId: SessionId): string | null {
   if (typeof defaultCwd !== "function") return null;
+  requirePathComponent(sessionId);
   const folder = resolve(defaultCwd(sessionId));
   return join(realpathDeep(dirname(folder)), basename(folder));
 }

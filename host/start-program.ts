@@ -207,7 +207,10 @@ The restore did not finish. Your previous data is kept. Contact support before y
   updater.onStarted();
   notifications?.announcements?.start();
   void main.clearHttpCache("启动");
-  void closeToOthers(userData);
+  void desktop
+    .removeDeletedProfiles(userData)
+    .catch((error: unknown) => log(stackOf(error)))
+    .then(() => closeToOthers(userData));
   if (!hasDisplay())
     log(
       `没有显示器,页面在后台运行 · No display, so the page runs unseen. ${libraries.current()?.server.origin}`,

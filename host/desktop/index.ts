@@ -7,6 +7,7 @@ export { MainWindow } from "./window/main-window.ts";
 export { outsideLinks } from "./window/outside-links.ts";
 export { withFaults } from "./keys/keychain-faults.ts";
 export { createNotifications } from "./notifications/notifications.ts";
+export { removeDeletedProfiles } from "./profile-removal.ts";
 export { currentProfile } from "./profiles.ts";
 export { createSecureStorage } from "./keys/secure-storage.ts";
 export { getLocale, initLocale, t } from "./translation.ts";

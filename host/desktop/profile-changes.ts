@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { rm } from "node:fs/promises";
 import type { ProfileList } from "#api";
 import { log, stackOf } from "#platform";
 import { shorten } from "#text";
 import type { Libraries, OpenProfile } from "./library/libraries.ts";
-import { profileFolder } from "./library/library-dirs.ts";
+import { markProfileDeleted, removeDeletedProfiles } from "./profile-removal.ts";
 import type { ProgramRun } from "./library/library-options.ts";
 import { readProfiles, writeProfiles } from "./profiles.ts";
 import { t } from "./translation.ts";
@@ -83,11 +82,12 @@ export function profileChanges(
           requireListed(list, id);
           return { ...list, profiles: list.profiles.filter((profile) => profile.id !== id) };
         })(open);
+        await markProfileDeleted(userData, id);
         try {
-          await rm(profileFolder(userData, id), { recursive: true, force: true, maxRetries: 5 });
-        } finally {
           (await external?.service())?.invalidateProfile(id);
           center?.clearProfile(id);
+        } finally {
+          await removeDeletedProfiles(userData);
         }
         return left;
       }),

@@ -72,6 +72,27 @@ test("libraries are made, left and deleted; one that is busy or broken changes n
   expect(readdirSync(join(program.userData, "profiles"))).toEqual(["default"]);
 });
 
+test("a library whose deletion is cut off by a kill is gone after the next start, and no other", async () => {
+  program = new TestProgram(vendor);
+  page = await program.start();
+  const profiles = join(program.userData, "profiles");
+  const make = async (name: string) => (await changeProfile(page, `create("${name}")`)).currentId;
+  const [kept, work] = [await make("Kept"), await make("Work")];
+  await changeProfile(page, `switch("default")`);
+  for (let file = 0; file < 20_000; file++) writeFileSync(join(profiles, work, `${file}`), "");
+
+  const left = () => readdirSync(profiles).filter((name) => name.startsWith(work));
+  host(`profiles.delete("${work}")`).catch(() => {});
+  await expect.poll(left, { interval: 1 }).not.toEqual([work]);
+  await program.stop("SIGKILL");
+  expect(left()).toHaveLength(1);
+
+  page = await program.start();
+  await expect.poll(left).toEqual([]);
+  expect(existsSync(join(profiles, kept, "data/kestrilon.db"))).toBe(true);
+  expect((await host<ProfileList>("profiles.list()")).profiles).toHaveLength(2);
+});
+
 test("folders are chosen and files saved through the system's dialogs", async () => {
   program = new TestProgram(vendor, { env: { STAND_IN_PLATFORM: "linux" } });
   program.lend("zenity", `printf '%s\\n' "$@" > ~/asked; cat ~/answer`);

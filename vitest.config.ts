@@ -10,6 +10,21 @@ const shared = {
   env: { KESTRILON_LOCAL_MODE: "1", KESTRILON_EMBEDDING_HUB: "http://127.0.0.1:9" },
 } as const;
 
+/** Whole programs and browsers have the machine to themselves, and all the time they need. */
+const patient = {
+  ...shared,
+  sequence: { groupOrder: 1 },
+  testTimeout: 300_000,
+  hookTimeout: 600_000,
+};
+
+/** They start real coding agents, or pack and restore whole data folders. */
+const STARTING_PROGRAMS = [
+  "host/agents/{claude,codex}/**/*.test.ts",
+  "host/backup/**/*.test.ts",
+  "host/desktop/coding-agents/**/*.test.ts",
+];
+
 export default defineConfig({
   test: {
     silent: "passed-only",
@@ -19,27 +34,27 @@ export default defineConfig({
           ...shared,
           name: "host",
           include: ["common/**/*.test.ts", "host/**/*.test.ts"],
+          exclude: STARTING_PROGRAMS,
         },
       },
       {
         test: {
           ...shared,
+          // As isolated as the others, but jsdom is loaded once for all files.
+          pool: "vmThreads",
           name: "window",
           environment: "jsdom",
           setupFiles: "test/patient-screen.ts",
           include: ["window/**/*.test.{ts,tsx}"],
         },
       },
+      { test: { ...patient, name: "programs", include: STARTING_PROGRAMS } },
       {
         test: {
-          ...shared,
+          ...patient,
           name: "roads",
           include: ["test/**/*.test.ts"],
           globalSetup: "test/build-program.ts",
-          // Whole programs and browsers have the machine to themselves, and all the time they need.
-          sequence: { groupOrder: 1 },
-          testTimeout: 300_000,
-          hookTimeout: 600_000,
         },
       },
     ],

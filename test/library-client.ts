@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import {
   ingestRoutes,
   type AnswerOf,
@@ -49,6 +50,8 @@ export function clientOf({ origin, token }: { origin: string; token: string }) {
       for (;;) {
         const { body } = await ask(ingestRoutes.ingestProgress, { params: { jobId } });
         if (body.stage === "done" || body.stage === "failed") return body;
+        // The server that is asked often works in this very thread.
+        await wait(20);
       }
     },
   };

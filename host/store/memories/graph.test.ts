@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { deriveRelationId } from "../ids.ts";
+import type { NodeRecord } from "./graph-records.ts";
 import { sampleEdge, sampleNode } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
 import { tokenizeQuery } from "../search/tokenizer.ts";
@@ -31,6 +32,24 @@ test("what nobody has settled about a node may be left out", () => {
     attributionBasis: "unknown",
     aboutEntityIds: [],
   });
+});
+
+test("however many people are newer, a graph of memories has its memories, and every topic", () => {
+  const store = openTestStore();
+  const { graph } = store;
+  const write = (nodeId: string, fields: Partial<NodeRecord>) =>
+    graph.writeNode(sampleNode({ nodeId, ...fields }), "");
+  store.transaction(() => {
+    write("topic", { assetClass: "nav", kind: "mid", updatedAt: "2020" });
+    write("oldest", { assetClass: "knowledge", kind: "claim", updatedAt: "2021" });
+    for (let n = 0; n < 20_000; n++) {
+      write(`claim${n}`, { assetClass: "knowledge", kind: "claim", updatedAt: "2022" });
+    }
+    for (let n = 0; n < 20_001; n++) write(`person${n}`, { kind: "person", updatedAt: "2023" });
+  });
+  const ids = graph.readGraph(["knowledge", "nav"]).nodes.map(({ nodeId }) => nodeId);
+  expect(ids).toHaveLength(20_001);
+  expect(ids.at(-1)).toBe("topic");
 });
 
 test("nodes are listed by class, state and place; hidden ones only on request", () => {

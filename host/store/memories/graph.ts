@@ -194,18 +194,27 @@ export class SqliteGraphStore {
       .map((row) => row.node_id);
   }
 
-  /** Those of the visible nodes that changed last which are of these classes, and the edges between them. */
+  /**
+   * The visible nodes of these classes that changed last, topics whatever their age, and the edges between
+   * them.
+   */
   readGraph(classes: readonly AssetClass[] = AssetClass): {
     nodes: NodeRecord[];
     edges: EdgeRecord[];
   } {
-    const { sql, parameters } = this.#filter({ limit: MOST_NODES });
+    const newest = this.#filter({ assetClass: classes, limit: MOST_NODES });
+    const topics = this.#filter({
+      assetClass: classes.filter((assetClass) => assetClass === "nav"),
+      limit: MOST_NODES,
+    });
     const nodes = NODES.select(
       this.#db,
-      `WHERE rowid IN (SELECT rowid FROM graph_nodes ${sql}) AND +asset_class IN ${LISTED}
-       ORDER BY updated_at DESC, rowid DESC`,
-      ...parameters,
-      listText(classes),
+      `WHERE rowid IN (
+         SELECT rowid FROM (SELECT rowid FROM graph_nodes ${newest.sql})
+         UNION SELECT rowid FROM (SELECT rowid FROM graph_nodes ${topics.sql})
+       ) ORDER BY updated_at DESC, rowid DESC`,
+      ...newest.parameters,
+      ...topics.parameters,
     );
     const ids = toJson(nodes.map(({ nodeId }) => nodeId));
     const edges = EDGES.select(

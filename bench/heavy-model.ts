@@ -26,7 +26,7 @@ export function putHeavyModel(cacheDir: string): ModelFile[] {
   return Object.entries(files).map(([name, bytes]) => {
     writeFileSync(join(folder, name), bytes);
     const digest = createHash("sha256").update(bytes).digest("hex");
-    return { name, size: bytes.length, digest, digestOf: "content", url: "" };
+    return { name, size: bytes.length, digest, digestOf: "content", urls: [] };
   });
 }
 

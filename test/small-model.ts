@@ -21,8 +21,6 @@ const MEANINGS = [
 /** A text of these words alone has no meaning: the model can't turn it into a vector. */
 const MEANINGLESS = ["<pad>", "<s>", "</s>", "hm"];
 const VOCABULARY_SIZE = 64;
-/** An address at which nobody answers. */
-const NOWHERE = "http://127.0.0.1:9";
 
 type ModelFiles = Record<"model.onnx" | "tokenizer.json" | "tokenizer_config.json", Uint8Array>;
 
@@ -75,9 +73,9 @@ export function wordModel(
   };
 }
 
-/** The same as files of a model folder, to be fetched from below this address. */
-export function smallModelFiles(address = NOWHERE): ModelFile[] {
-  return filesOf(Object.entries(smallModel()), address);
+/** The same as files of a model folder, to be fetched from below these addresses. */
+export function smallModelFiles(...addresses: string[]): ModelFile[] {
+  return filesOf(Object.entries(smallModel()), addresses);
 }
 
 /** From now on this process takes the model that lies in a cache folder for the real one. */
@@ -87,16 +85,16 @@ export function lendModel(cacheDir: string): void {
     (name) => [name, readFileSync(join(folder, name))] as const,
   );
   process.env["KESTRILON_EMBEDDING_CACHE_DIR"] = cacheDir;
-  setModelFiles(filesOf(files, NOWHERE));
+  setModelFiles(filesOf(files, []));
 }
 
-function filesOf(files: (readonly [string, Uint8Array])[], address: string): ModelFile[] {
+function filesOf(files: (readonly [string, Uint8Array])[], addresses: string[]): ModelFile[] {
   return files.map(([name, bytes]) => ({
     name,
     size: bytes.length,
     digest: createHash("sha256").update(bytes).digest("hex"),
     digestOf: "content",
-    url: `${address}/${name}`,
+    urls: addresses.map((address) => `${address}/${name}`),
   }));
 }
 

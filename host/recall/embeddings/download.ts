@@ -4,12 +4,17 @@ import type { ModelFile } from "./model.ts";
 /** So long may a download stand still. How long it takes in all depends on the user's line. */
 export const SILENCE_MS = 300_000;
 
-/** Writes a file of the model to a new path. What it contains is still to be checked. */
-export async function download(file: ModelFile, path: string, signal: AbortSignal): Promise<void> {
+/** Writes what lies at an address to a new path, at most as much as the model's file has. */
+export async function download(
+  url: string,
+  file: ModelFile,
+  path: string,
+  signal: AbortSignal,
+): Promise<void> {
   const silence = new AbortController();
   const timer = setTimeout(() => silence.abort(new Error("embedding_asset_timeout")), SILENCE_MS);
   try {
-    const response = await fetch(file.url, { signal: AbortSignal.any([signal, silence.signal]) });
+    const response = await fetch(url, { signal: AbortSignal.any([signal, silence.signal]) });
     if (!response.ok || !response.body) {
       throw new Error(`embedding_asset_download:${response.status}`);
     }

@@ -48,7 +48,8 @@ async function startHub(answer = whole) {
     server.close();
   });
   const { port } = server.address() as AddressInfo;
-  return { requests, files: smallModelFiles(`http://127.0.0.1:${port}`) };
+  const address = `http://127.0.0.1:${port}`;
+  return { requests, address, files: smallModelFiles(address) };
 }
 
 test("what is there and whole is kept, what is damaged is fetched again", async () => {
@@ -104,6 +105,16 @@ test.each<[string, Answer]>([
   expect(readdirSync(join(cacheDir, EMBEDDING_MODEL_REVISION))).toEqual([]);
 });
 
+test("a file that the first source doesn't have comes from the second", async () => {
+  const cacheDir = cacheFolder();
+  const blocked = await startHub((response) => response.writeHead(403).end());
+  const mirror = await startHub();
+  const files = smallModelFiles("http://127.0.0.1:9", blocked.address, mirror.address);
+  const folder = await prepareEmbeddingAssets(cacheDir, { files });
+  expect(readdirSync(folder).toSorted()).toEqual(names);
+  expect(mirror.requests.toSorted()).toEqual(names);
+});
+
 test("callers of one folder share the download; who gives up doesn't disturb the others", async () => {
   const cacheDir = cacheFolder();
   const asked = Promise.withResolvers<() => void>();
@@ -148,18 +159,27 @@ test("a slow download may take as long as it likes, a silent one ends", async ()
   expect(await ended).toBe("embedding_asset_timeout");
 });
 
-test("the files come from the hub or, if so set, from its mirror", () => {
-  const [model] = modelFiles();
-  expect(new URL(model!.url).pathname).toBe(
+const urls = () => modelFiles()[0]!.urls.map((url) => new URL(url));
+
+test("the files come from the hub, else from its mirror, or from another address alone", () => {
+  const [hub, mirror] = urls();
+  expect(hub!.pathname).toBe(
     "/sentence-transformers/paraphrase-multilingual-MiniLM-L12-v2/resolve/e8f8c211226b894fcb81acc59f3b34ba3efd5f42/onnx/model_qint8_arm64.onnx",
   );
-  vi.stubEnv("KESTRILON_EMBEDDING_SOURCE", "modelscope");
-  const { pathname, searchParams } = new URL(modelFiles()[0]!.url);
-  expect(pathname).toBe(
+  expect(mirror!.pathname).toBe(
     "/api/v1/models/sentence-transformers/paraphrase-multilingual-MiniLM-L12-v2/repo",
   );
-  expect(Object.fromEntries(searchParams)).toEqual({
+  expect(Object.fromEntries(mirror!.searchParams)).toEqual({
     Revision: "3d26be06a662164d54f7ffe720321c69d67b3766",
     FilePath: "onnx/model_qint8_arm64.onnx",
   });
+  vi.stubEnv("KESTRILON_EMBEDDING_SOURCE", "modelscope");
+  expect(urls()).toEqual([mirror, hub]);
+  vi.stubEnv("KESTRILON_EMBEDDING_HUB", "http://hub.test");
+  expect(urls().map(({ origin }) => origin)).toEqual(["http://hub.test", "http://hub.test"]);
+  vi.stubEnv("KESTRILON_EMBEDDING_HUB", "");
+  expect(urls().map(({ origin }) => origin)).toEqual([
+    "https://modelscope.cn",
+    "https://huggingface.co",
+  ]);
 });

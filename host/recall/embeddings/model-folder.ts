@@ -9,7 +9,7 @@ import { download, SILENCE_MS } from "./download.ts";
 import { EMBEDDING_MODEL_REVISION, modelFiles, type ModelFile } from "./model.ts";
 
 export type PrepareOptions = {
-  /** False: only what is on this computer already. */
+  /** False: only what is on this computer already, or what somebody else is just downloading. */
   allowDownload?: boolean;
   /** Older cache folders: their files are copied before anything is downloaded. */
   legacyCacheDirs?: readonly string[];
@@ -54,8 +54,9 @@ export async function prepareEmbeddingAssets(
   const { signal, allowDownload = true } = options;
   signal?.throwIfAborted();
   const folder = join(resolve(cacheDir), EMBEDDING_MODEL_REVISION);
-  const key = JSON.stringify([folder, allowDownload]);
-  let preparation = running.get(key);
+  const keyOf = (mayDownload: boolean) => JSON.stringify([folder, mayDownload]);
+  const key = keyOf(allowDownload);
+  let preparation = running.get(keyOf(true)) ?? running.get(key);
   if (!preparation || preparation.abort.signal.aborted) {
     preparation = start(folder, options);
     running.set(key, preparation);
@@ -95,7 +96,7 @@ async function fillFolder(
       await chmod(path, 0o600);
     } else if (!(await copyOld(file, path, oldFolders))) {
       if (!allowDownload) throw new Error("embedding_assets_unavailable");
-      await putInPlace(file, path, (temporary) => download(file, temporary, signal));
+      await fetchFile(file, path, signal);
     }
   }
   return folder;
@@ -121,6 +122,20 @@ async function copyOld(file: ModelFile, path: string, folders: string[]): Promis
     return true;
   }
   return false;
+}
+
+/** The next source is asked when one can't be reached or has something else. */
+async function fetchFile(file: ModelFile, path: string, signal: AbortSignal): Promise<void> {
+  let failure: unknown = new Error("embedding_assets_unavailable");
+  for (const url of file.urls) {
+    try {
+      return await putInPlace(file, path, (temporary) => download(url, file, temporary, signal));
+    } catch (error) {
+      signal.throwIfAborted();
+      failure = error;
+    }
+  }
+  throw failure;
 }
 
 /** A file appears under its name only when it is whole. */

@@ -15,7 +15,8 @@ export type ModelFile = {
   digest: string;
   /** A git blob id covers the size too; it is all that the hub tells of small files. */
   digestOf: "content" | "git blob";
-  url: string;
+  /** Where it can be had, each to be asked when those before it have failed. */
+  urls: string[];
 };
 
 const FILES = [
@@ -52,17 +53,19 @@ export function setModelFiles(files: ModelFile[] | null): void {
   lent = files;
 }
 
-/** The files of the model, at the hub or at the mirror that the environment chooses. */
+/**
+ * The files of the model at the hub and at its mirror, since neither can be reached from everywhere. The
+ * environment may name the mirror as the first to be asked, or another address in place of both.
+ */
 export function modelFiles(): ModelFile[] {
   if (lent) return lent;
-  const isMirror = process.env["KESTRILON_EMBEDDING_SOURCE"] === "modelscope";
-  const standard = isMirror ? "https://modelscope.cn" : "https://huggingface.co";
-  const hub = process.env["KESTRILON_EMBEDDING_HUB"] || standard;
+  const { KESTRILON_EMBEDDING_SOURCE: first, KESTRILON_EMBEDDING_HUB: other } = process.env;
   return FILES.map(({ path, mirrorRevision, ...file }) => {
     const query = new URLSearchParams({ Revision: mirrorRevision, FilePath: path });
-    const url = isMirror
-      ? `${hub}/api/v1/models/${EMBEDDING_MODEL_ID}/repo?${query.toString()}`
-      : `${hub}/${EMBEDDING_MODEL_ID}/resolve/${EMBEDDING_MODEL_REVISION}/${path}`;
-    return { ...file, url };
+    const urls = [
+      `${other || "https://huggingface.co"}/${EMBEDDING_MODEL_ID}/resolve/${EMBEDDING_MODEL_REVISION}/${path}`,
+      `${other || "https://modelscope.cn"}/api/v1/models/${EMBEDDING_MODEL_ID}/repo?${query.toString()}`,
+    ];
+    return { ...file, urls: first === "modelscope" ? urls.toReversed() : urls };
   });
 }

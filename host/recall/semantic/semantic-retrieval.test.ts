@@ -238,7 +238,7 @@ test("a text that the model can't read is left out alone", async () => {
 });
 
 test("without the model's files recall goes by words and says so; once they are there it recovers", async () => {
-  vi.useFakeTimers({ toFake: ["Date"] });
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const { folder, store, index, ask } = indexedLibrary({
@@ -254,7 +254,6 @@ test("without the model's files recall goes by words and says so; once they are 
   ]);
 
   // Record after record arrives, and nothing is tried again for half a minute.
-  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], now: Date.now() });
   const rebuild = vi.spyOn(index, "rebuild");
   for (let second = 0; second < 29; second++) {
     remember(store, { ...FACT, name: "rain", description: "drizzle" });
@@ -265,10 +264,11 @@ test("without the model's files recall goes by words and says so; once they are 
   expect(rebuild).toHaveBeenCalledOnce();
   await index.rebuild();
   expect(warn).toHaveBeenCalledTimes(2);
-  // Without any change or question the next attempt comes by itself, a little later each time.
-  vi.advanceTimersByTime(60_000);
+  // The next attempt comes by itself, later each time, and a change doesn't bring it forward.
+  remember(store, { ...FACT, name: "rain", description: "drizzle" });
+  vi.advanceTimersByTime(59_999);
   expect(rebuild).toHaveBeenCalledTimes(2);
-  vi.advanceTimersByTime(50);
+  vi.advanceTimersByTime(1);
   expect(rebuild).toHaveBeenCalledTimes(3);
   await index.rebuild();
   warn.mockRestore();

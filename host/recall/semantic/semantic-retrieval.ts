@@ -39,9 +39,8 @@ export class SemanticRetrieval {
   #isDirty = true;
   #hasFailed = false;
   #lastAttempt = 0;
-  /** Goes on by itself when the network is back, though nobody asks and nothing changes. */
-  #retry: NodeJS.Timeout | undefined;
-  #failures = 0;
+  /** From the last attempt to the next one. */
+  #pause = 0;
 
   constructor(store: SqliteStoreImpl, options: RetrievalOptions = {}) {
     this.#store = store;
@@ -69,12 +68,12 @@ export class SemanticRetrieval {
     return this.#job || this.#isDirty ? "indexing" : "ready";
   }
 
-  /** Brings the index up to date soon; what has just failed, for want of a network say, not at every change. */
+  /** Brings the index up to date soon; after a failure, for want of a network say, not before its pause is over. */
   schedule(): void {
     if (this.#isClosed) return;
     this.#isDirty = true;
     if (this.#job || this.#delay) return;
-    const untilRetry = this.#hasFailed ? RETRY_MS - this.#sinceAttempt : 0;
+    const untilRetry = this.#hasFailed ? this.#pause - this.#sinceAttempt : 0;
     const delay = Math.max(REBUILD_DELAY_MS, untilRetry);
     this.#delay = setTimeout(() => void this.rebuild(), delay).unref();
   }
@@ -82,7 +81,6 @@ export class SemanticRetrieval {
   /** Brings the index up to date now. It never fails: the status tells what came of it. */
   async rebuild(): Promise<void> {
     clearTimeout(this.#delay);
-    clearTimeout(this.#retry);
     this.#delay = undefined;
     if (!this.#isClosed) await (this.#job ??= this.#catchUp());
   }
@@ -106,7 +104,7 @@ export class SemanticRetrieval {
     if (this.#isClosed || signal?.aborted || !query.trim() || query.length > LONGEST_QUESTION) {
       return notSearched("unavailable");
     }
-    if (this.#hasFailed && this.#sinceAttempt >= RETRY_MS) this.schedule();
+    if (this.#hasFailed && this.#sinceAttempt >= RETRY_MS) void this.rebuild();
     if (this.#workers.readings >= MOST_READINGS) return this.#tooBusy();
     if (!this.#hasVectors()) {
       return { ...notSearched(this.status), searched: this.status === "ready" };
@@ -128,7 +126,6 @@ export class SemanticRetrieval {
     if (this.#isClosed) return;
     this.#closing.abort();
     clearTimeout(this.#delay);
-    clearTimeout(this.#retry);
     for (const stop of this.#listening) stop();
   }
 
@@ -179,16 +176,17 @@ export class SemanticRetrieval {
         this.#isDirty = false;
         await this.#indexAll();
       } while (this.#isDirty && !this.#isClosed);
-      this.#failures = 0;
+      this.#pause = 0;
     } catch (error) {
       if (this.#isClosed) return;
       this.#hasFailed = true;
       this.#work.startOver();
-      const pause = Math.min(RETRY_MS * 2 ** this.#failures++, LONGEST_RETRY_MS);
-      this.#retry = setTimeout(() => this.schedule(), pause).unref();
+      this.#pause = Math.min(Math.max(RETRY_MS, this.#pause * 2), LONGEST_RETRY_MS);
       console.warn("[retrieval] indexing unavailable:", messageOf(error));
     } finally {
       this.#job = undefined;
+      // Goes on by itself when the network is back, though nobody asks and nothing changes.
+      if (this.#hasFailed) this.schedule();
     }
   }
 

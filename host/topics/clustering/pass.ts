@@ -20,6 +20,8 @@ export type HierarchyDependencies = {
   engine: AgentEngine;
   /** Without one the pass starts its own, if a vector is missing. */
   embedder?: Pick<LocalEmbedder, "embed">;
+  /** Its own may fetch the sentence model; else it only waits for a download that is under way. */
+  allowDownload?: boolean;
 };
 
 /** "catalog" while memories are grouped, "link" while topics are. */
@@ -30,7 +32,7 @@ export class EmbeddingFailure extends Error {
   override readonly name = "EmbeddingFailure";
 }
 
-type Pass = Required<HierarchyDependencies> & {
+type Pass = Required<Pick<HierarchyDependencies, "engine" | "embedder">> & {
   cycle: Cycle;
   result: GraphLinkResult;
   onPhase: OnPhase;
@@ -42,12 +44,12 @@ type Pass = Required<HierarchyDependencies> & {
  */
 export async function organizeEmbeddingHierarchy(
   cycle: Cycle,
-  { engine, embedder }: HierarchyDependencies,
+  { engine, embedder, allowDownload = false }: HierarchyDependencies,
   result: GraphLinkResult,
   onPhase: OnPhase,
 ): Promise<void> {
   const { store } = cycle;
-  const own = createLocalEmbedder({ cacheDir: embeddingCacheDirectory(store.path) });
+  const own = createLocalEmbedder({ cacheDir: embeddingCacheDirectory(store.path), allowDownload });
   try {
     const pass = { cycle, engine, embedder: embedder ?? own, result, onPhase };
     await organizeTier(pass, 2);

@@ -8,6 +8,7 @@ import {
   reconcileDeletedMembers,
   reconcileHierarchyAfterIngest,
   reconcileWhenIdle,
+  runSemanticHierarchy,
   semanticHierarchyStatus,
   startGraphMaintenance,
   CANDIDATES,
@@ -54,6 +55,18 @@ test("a request that waits for the end of an ingest refuses nobody, and a hold d
   await waiting;
   expect(semanticHierarchyStatus(store).runId).toBe(runId);
   expect((await garden.grow()).error).toBeNull();
+});
+
+test("for want of the sentence model a new record's topics wait, and only the user's wish fetches it", async () => {
+  const { store, notes, deps } = topicGarden();
+  const { engine } = deps;
+  const fetch = vi.spyOn(globalThis, "fetch").mockRejectedValue(new Error("no network"));
+  onTestFinished(() => fetch.mockRestore());
+  notes("kiln", 11);
+  await reconcileWhenIdle(store, engine, () => false);
+  expect(fetch).not.toHaveBeenCalled();
+  const { error } = await runSemanticHierarchy(store, { engine });
+  expect(error).toContain("no network");
 });
 
 test("maintenance makes the topic whose days are over, at the first look with a model", async () => {

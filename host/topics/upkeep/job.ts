@@ -2,7 +2,7 @@ import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import type { AgentEngine } from "#engine";
 import type { SqliteStoreImpl } from "#store";
 import { messageOf } from "#text";
-import type { HierarchyDependencies } from "../clustering/pass.ts";
+import { EmbeddingFailure, type HierarchyDependencies } from "../clustering/pass.ts";
 import { INPUT_CHANGED } from "../clustering/tier-work.ts";
 import { evolveHierarchy } from "../hierarchy/evaluate.ts";
 import { DEFAULT_HIERARCHY_RULES } from "../hierarchy/rules.ts";
@@ -89,8 +89,10 @@ export async function reconcileWhenIdle(
   work.waiting = null;
   if (isTooSmall(store)) return;
   await reconcileHierarchyAfterIngest(store, request.deps).catch((error: unknown) => {
+    // The search by meaning tells that its model is missing, and fetches it.
+    if (error instanceof EmbeddingFailure) work.lookSoon();
     // Neither the end of the library nor a write that came first is a fault.
-    if (!signal.aborted && messageOf(error) !== INPUT_CHANGED) throw error;
+    else if (!signal.aborted && messageOf(error) !== INPUT_CHANGED) throw error;
   });
 }
 

@@ -43,9 +43,10 @@ export function startGraphMaintenance(
   let delay = initialDelayMs;
   async function tick(): Promise<void> {
     isLooking = true;
+    const pause = delay;
     delay = intervalMs;
-    // What fails now is tried again at the next look.
-    await look().catch(() => {});
+    // What fails now, for want of the sentence model say, is tried again soon, and then ever later.
+    await look().catch(() => (delay = Math.min(delay, 2 * pause + 1)));
     isLooking = false;
     if (!signal.aborted) timer = next();
   }

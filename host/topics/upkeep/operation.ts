@@ -36,7 +36,7 @@ export async function runSemanticHierarchy(
   const work = workOf(store);
   if (work.isOperating || work.job || work.holds > 0) throw alreadyRunning();
 
-  using operation = new Operation(store, deps, options);
+  using operation = new Operation(store, { allowDownload: true, ...deps }, options);
   const { result, cycle } = operation;
   try {
     await operation.organize();

@@ -13,7 +13,7 @@ test.for<[Partial<notices.ProcessingFinishedNotice>, object[]]>([
     {},
     [
       {
-        body: "“Tea” has finished processing (1 in all).",
+        body: "Tea has finished processing (1 item).",
         target: { type: "source", sourceId: "Tea" },
       },
     ],
@@ -23,12 +23,12 @@ test.for<[Partial<notices.ProcessingFinishedNotice>, object[]]>([
     [
       {
         kind: "processing_failed",
-        body: expect.stringMatching(/^Your material has unfinished items \(1\)/),
+        body: expect.stringMatching(/^Your material has 1 unfinished item\./),
         target: { type: "records" },
       },
     ],
   ],
-  [{ failed: 1, waiting: 1 }, [{ body: "“Tea” is waiting for you to configure a model." }]],
+  [{ failed: 1, waiting: 1 }, [{ body: "Tea is waiting for you to configure a model." }]],
   [{ sources: [] }, []],
   [{ libraryId: "another" }, []],
 ])("a job that ends with %j", ([outcome, expected]) => {
@@ -75,7 +75,11 @@ test("a text that a chat saved tells of itself and of its open words, until the 
   notices.emitIngestRecorded({ ...saved, sourceId: "of another library" });
   notices.emitIngestRecorded({ ...saved, sourceId });
   expect(center.list("system").items).toMatchObject([
-    { kind: "review_pending", data: { count: 1 }, target: { type: "review", sourceId } },
+    {
+      kind: "review_pending",
+      body: expect.stringMatching(/^Tea has 1 term to/),
+      target: { type: "review", sourceId },
+    },
     { kind: "processing_done", target: { type: "source", sourceId } },
   ]);
   notices.emitMemoryCleared(store.libraryId);

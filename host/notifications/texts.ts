@@ -15,10 +15,11 @@ export function formatNotification(
     return { title, body: shorten(body, PREVIEW_LENGTH, "…") };
   }
   const fallback = target.type === "conversation" ? "fallbackConversation" : "fallbackSubject";
-  const subject = t(`notifications.${data.subject ? "namedSubject" : fallback}`, { ...data });
+  const subject = data.subject || t(`notifications.${fallback}`);
   const reason = t(`notifications.reasons.${data.reason === "no_model" ? "no_model" : "other"}`);
+  const count = kind === "processing_done" ? data.total : (data.count ?? data.failed);
   return {
     title: t(`notifications.events.${kind}.title`),
-    body: t(`notifications.events.${kind}.body`, { ...data, subject, reason }),
+    body: t(`notifications.events.${kind}.body`, { ...data, subject, reason, count }),
   };
 }

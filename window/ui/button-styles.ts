@@ -38,7 +38,7 @@ const variants = {
   card: `${stacked} gap-3 border-ink/15 px-3.5 py-3 hover:border-ink/35 disabled:pointer-events-auto disabled:cursor-not-allowed data-[active=true]:border-accent data-[active=true]:bg-accent/10`,
   row: `${stacked} gap-3 rounded-[3px] border-0 px-0 py-[11px]`,
   "icon-ghost":
-    "border-0 text-ink/60 hover:bg-ink/8 hover:text-ink data-[tone=danger]:hover:text-error",
+    "border-0 text-ink/65 hover:bg-ink/8 hover:text-ink data-[tone=danger]:hover:text-error",
   "text-accent": `${quiet} hover:text-accent`,
   "text-danger": `${quiet} hover:text-error`,
   "text-ink": `${quiet} hover:text-ink`,

@@ -15,7 +15,7 @@ interface ChoiceToggleProps<Value extends string> {
 }
 
 const joined =
-  "focus-ring relative [--ring-offset:0px] -ml-px h-6.5 cursor-pointer border border-ink/20 px-3 font-mono text-[10px] tracking-wide text-ink/60 first:ml-0 first:rounded-l-full last:rounded-r-full hover:text-ink focus-visible:z-2 aria-checked:z-1 aria-checked:border-accent-strong aria-checked:bg-accent/15 aria-checked:text-accent-strong";
+  "focus-ring relative [--ring-offset:0px] -ml-px h-6.5 cursor-pointer border border-ink/20 px-3 font-mono text-[10px] tracking-wide text-ink/65 first:ml-0 first:rounded-l-full last:rounded-r-full hover:text-ink focus-visible:z-2 aria-checked:z-1 aria-checked:border-accent-strong aria-checked:bg-accent/15 aria-checked:text-accent-strong";
 
 /** One choice out of a few. */
 export function ChoiceToggle<Value extends string>({

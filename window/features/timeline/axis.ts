@@ -1,6 +1,6 @@
 // The axis and the five periods of it that are shown. Periods are numbers (see `periodAt`), so an axis
 // of nine thousand years costs no more than one of a single year.
-import type { TimelineBucket, TimelineBucketsResponse, TimelineDetail } from "#api";
+import type { TimelineBucketsResponse, TimelineDetail } from "#api";
 import {
   calendarTime,
   Granularity,
@@ -18,7 +18,7 @@ export interface Axis {
   gran: Granularity;
   first: number;
   last: number;
-  /** Where the timeline opens: at the latest memories up to today, else at the first ones to come. */
+  /** Where the timeline opens: at the latest memories, also when they are still to come. */
   home: number;
   now: Date;
 }
@@ -38,11 +38,10 @@ export function axisOf(
   const earliest = parseCalendarDate(response?.earliest ?? "") ?? now;
   const firstYear = Math.min(earliest.getFullYear(), now.getFullYear());
   const today = periodAt(now, gran);
-  const buckets = response?.buckets ?? [];
-  const periodOf = (bucket?: TimelineBucket) => (bucket ? periodOfKey(bucket.key, gran) : today);
-  const home = periodOf(buckets.findLast((bucket) => periodOf(bucket) <= today) ?? buckets[0]);
+  const latest = response?.buckets.at(-1);
+  const home = latest ? periodOfKey(latest.key, gran) : today;
   const first = periodAt(periodStart(firstYear, "year"), gran);
-  return { gran, first, last: Math.max(today, periodOf(buckets.at(-1))), home, now };
+  return { gran, first, last: Math.max(today, home), home, now };
 }
 
 const clampStart = (start: number, { first, last }: Axis) =>

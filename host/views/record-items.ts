@@ -50,7 +50,7 @@ export function sourceListItems(
 }
 
 export function toSourceListItem(source: SourceRecord, facts: RecordFacts): SourceListItem {
-  const { run, ...shown } = facts;
+  const { run, windows, ...shown } = facts;
   const status = extractStatusOf(source, run);
   const hasEndedEarly = status === "failed" || status === "cancelled";
   const cli = cliOriginOf(source);
@@ -80,5 +80,6 @@ export function toSourceListItem(source: SourceRecord, facts: RecordFacts): Sour
     cliOrigin: cli && { kind: cli.kind, cwd: cli.cwd },
     ...((externalClient === "claude" || externalClient === "codex") && { externalClient }),
     runId: run?.runId ?? null,
+    windows,
   };
 }

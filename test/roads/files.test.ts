@@ -55,6 +55,7 @@ async function uploadAndRead(files: Files): Promise<string> {
 const show = (address: Record<string, string>) =>
   page.evaluate(`location.hash = "#/workspace?${new URLSearchParams(address).toString()}"`);
 const pane = () => page.getByRole("region", { name: "Files" });
+const tabStrip = () => pane().getByRole("tablist", { name: "Files" }).locator("..");
 const shown = () => pane().getByRole("tabpanel");
 const list = () => pane().getByRole("navigation");
 const row = (name: string) => list().getByRole("button", { name });
@@ -131,7 +132,7 @@ test("each kind of file opens in its viewer, and tabs survive a reload", async (
     await shown().locator(seen).waitFor();
   }
   await page.reload();
-  const tabs = pane().getByRole("tablist", { name: "Files" }).getByRole("tab");
+  const tabs = tabStrip().getByRole("tab");
   await tabs.first().waitFor();
   expect(await tabs.allTextContents()).toEqual(["first.txt", ...files.map(([name]) => name)]);
 
@@ -166,7 +167,7 @@ test("a file that is opened begins at its top, and its tab is in sight", async (
     expect(scrollTop).toBe(0);
   }
   const tab = (await pane().getByRole("tab", { name: last }).boundingBox())!;
-  const strip = (await pane().getByRole("tablist", { name: "Files" }).boundingBox())!;
+  const strip = (await tabStrip().boundingBox())!;
   expect(tab.x + tab.width).toBeLessThanOrEqual(strip.x + strip.width);
 });
 

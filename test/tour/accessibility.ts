@@ -10,7 +10,10 @@ const OPTIONS: axe.RunOptions = {
   iframes: false,
 };
 
-/** Meanwhile whatever pulses stands at its faintest, and whatever appears is there. */
+/**
+ * Meanwhile whatever pulses stands at its faintest, and whatever appears is there. A button that an
+ * open panel covers in part may be small: it is whole again when the panel closes.
+ */
 const CHECK = `(async () => {
   const pulses = [];
   for (const animation of document.getAnimations()) {
@@ -22,19 +25,27 @@ const CHECK = `(async () => {
       pulses.push(animation);
     }
   }
-  const results = await axe.run(document, ${JSON.stringify(OPTIONS)});
+  const { violations } = await axe.run(document, ${JSON.stringify(OPTIONS)});
   for (const pulse of pulses) pulse.play();
-  return results;
+
+  const isInPanel = ({ target }) => document.querySelector(target[0])?.closest("[role=dialog]");
+  const isUnderPanel = ({ any }) =>
+    any.some(
+      ({ data, relatedNodes }) =>
+        data?.messageKey === "partiallyObscured" && relatedNodes.every(isInPanel),
+    );
+  return violations.flatMap(({ id, nodes }) =>
+    nodes
+      .filter((node) => !isUnderPanel(node))
+      .map(({ html, any, all, none }) => {
+        const reasons = [...any, ...all, ...none].map(({ message }) => message);
+        return id + ": " + reasons.join("; ") + ": " + html;
+      }),
+  );
 })()`;
 
 /** What axe-core finds in the page as it stands: a line for each element. */
 export async function accessibilityFaults(page: Page): Promise<string[]> {
   if (!(await page.evaluate<boolean>(`"axe" in window`))) await page.evaluate(axe.source);
-  const { violations } = await page.evaluate<axe.AxeResults>(CHECK);
-  return violations.flatMap(({ id, nodes }) =>
-    nodes.map(({ html, any, all, none }) => {
-      const reasons = [...any, ...all, ...none].map(({ message }) => message);
-      return `${id}: ${reasons.join("; ")}: ${html}`;
-    }),
-  );
+  return page.evaluate<string[]>(CHECK);
 }

@@ -154,6 +154,7 @@ export const SCREENS: Record<string, Way> = {
     await page.keyboard.press("Enter");
   },
   settings: at({}, SETTINGS),
+  "settings-wide": at({}, SETTINGS, "sidebar:sidebar.toggleSidebar"),
   "settings-group": async (sample, t) => {
     await at({}, SETTINGS)(sample, t);
     await sample.page

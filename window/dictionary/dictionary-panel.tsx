@@ -54,7 +54,7 @@ function OpenCount({ cards }: Pick<DictionaryPanelProps, "cards">) {
   const { pending, skipped } = Object.groupBy(cards, ({ status }) => status);
   if (pending)
     return (
-      <span className="text-[11px] text-error motion-safe:animate-breathe">
+      <span className="text-[11px] text-error motion-safe:animate-breathe-text">
         {t("dictionary.pending", { count: pending.length })}
       </span>
     );

@@ -175,6 +175,7 @@ export { queryClient } from "./query-client.ts";
 export { queryKeys } from "./query-keys.ts";
 export { useSecureStorage } from "./secure-storage.ts";
 export { getServerInfo, harness, setServerInfo } from "./server-info.ts";
+export { reducedMotion } from "./reduced-motion.ts";
 export { invalidateAfterIngest, refreshMemoryViews } from "./refreshing.ts";
 export { refreshWaitingStatuses, useSourceStatus, type SourceStatuses } from "./source-status.ts";
 export { Store, useStore } from "./store.ts";

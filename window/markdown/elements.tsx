@@ -1,4 +1,11 @@
-import { createElement, useContext, type ComponentProps, type JSX } from "react";
+import {
+  createContext,
+  createElement,
+  useContext,
+  useId,
+  type ComponentProps,
+  type JSX,
+} from "react";
 import type { Components, ExtraProps } from "streamdown/core";
 import { EV_HREF } from "./citation-marks.ts";
 import { CodeBlock } from "./code-block.tsx";
@@ -65,6 +72,27 @@ function boxed(className: string) {
   };
 }
 
+/** The id of the task around a check box: its text is the name of the box. */
+const TaskContext = createContext<string | undefined>(undefined);
+
+function listItem(className: string) {
+  const Item = styled("li", className);
+  return function ListItem(props: ComponentProps<"li"> & ExtraProps) {
+    const id = useId();
+    if (!props.className?.includes("task-list-item")) return <Item {...props} />;
+    return (
+      <TaskContext value={id}>
+        <Item {...props} id={id} />
+      </TaskContext>
+    );
+  };
+}
+
+function TaskBox({ type, checked, disabled }: ComponentProps<"input"> & ExtraProps) {
+  const box = { type, checked, disabled, className: "mr-1.5 align-[-1px]" };
+  return <input {...box} aria-labelledby={useContext(TaskContext)} />;
+}
+
 const common: Components = {
   a: Link,
   img: Picture,
@@ -78,8 +106,8 @@ const common: Components = {
     td: "min-w-[4.5em] border border-stone px-2.5 py-1.5 align-top",
     sup: "text-[0.75em]",
     sub: "text-[0.75em]",
-    input: "mr-1.5 align-[-1px]",
   }),
+  input: TaskBox,
 };
 
 /** For every text but an answer. */
@@ -93,10 +121,10 @@ export const COMPONENTS: Components = {
     h4: "mt-[0.5em] mb-[0.3em] font-semibold",
     ul: "my-[0.4em] list-disc pl-[1.4em]",
     ol: "my-[0.4em] list-decimal pl-[1.4em]",
-    li: "my-[0.15em] leading-[1.55]",
     blockquote: "my-[0.5em] border-l-3 border-stone-strong pl-[0.9em] text-hint",
     hr: "my-[0.8em] border-t border-stone",
   }),
+  li: listItem("my-[0.15em] leading-[1.55]"),
   table: boxed("my-[0.5em]"),
 };
 
@@ -111,9 +139,9 @@ export const REPLY_COMPONENTS: Components = {
     h4: "mt-4 leading-[1.5] font-semibold text-ink",
     ul: "list-disc pl-[1.4em] marker:text-hint",
     ol: "list-decimal pl-[1.4em] marker:text-hint",
-    li: "my-1",
     blockquote: "border-l-3 border-stone-strong pl-[0.9em] text-hint",
     hr: "border-t border-stone",
   }),
+  li: listItem("my-1"),
   table: boxed(""),
 };

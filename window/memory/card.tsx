@@ -54,7 +54,7 @@ export function FloatingCard(props: FloatingCardProps) {
         {children}
       </div>
       {footer && (
-        <footer className="mx-4.5 -mt-1.5 flex flex-wrap gap-x-4 gap-y-1.5 border-t border-stone pt-3 pb-4.5">
+        <footer className="mx-4.5 -mt-1.5 flex flex-wrap gap-x-4 gap-y-2 border-t border-stone pt-3 pb-4.5">
           {footer}
         </footer>
       )}

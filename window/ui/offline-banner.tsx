@@ -6,10 +6,7 @@ import { Notice } from "./notice.tsx";
 
 const RECOVERED_MS = 2500;
 
-/**
- * Says that the computer is offline, and for a moment that it is back. It may stay for hours, so it
- * takes a row of its own and covers nothing.
- */
+/** Says that the computer is offline, and for a moment that it is back. What it covers can be pressed. */
 export function OfflineBanner() {
   const { t } = useTranslation("ui");
   const { online, recoveredAt } = useNetwork();
@@ -25,7 +22,7 @@ export function OfflineBanner() {
 
   if (online && !isBack) return null;
   return (
-    <Notice className="mx-4 mt-3 self-center shadow-none">
+    <Notice className="pointer-events-none absolute inset-x-4 top-13 z-56 mx-auto w-fit max-w-140">
       <span
         className={classes("size-2 shrink-0 rounded-full", online ? "bg-success" : "bg-warning")}
       />

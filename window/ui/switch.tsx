@@ -24,7 +24,8 @@ export function Switch({ size = "md", className, ...props }: SwitchProps) {
     >
       <Kit.Thumb
         className={classes(
-          "rounded-full bg-paper transition-transform duration-150 data-checked:bg-on-accent",
+          // The border shows where the system allows no colours but its own.
+          "rounded-full border border-transparent bg-paper transition-transform duration-150 data-checked:bg-on-accent",
           sizes[size].thumb,
         )}
       />

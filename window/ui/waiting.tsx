@@ -8,7 +8,7 @@ export function Skeleton({ className, ...props }: ComponentProps<"div">) {
     <div
       aria-hidden
       className={classes(
-        "animate-sweep rounded-[2px] bg-[linear-gradient(90deg,var(--stone),var(--stone-strong),var(--stone))] bg-size-[200%_100%]",
+        "animate-sweep motion-reduce:animate-none rounded-[2px] bg-[linear-gradient(90deg,var(--stone),var(--stone-strong),var(--stone))] bg-size-[200%_100%]",
         className,
       )}
       {...props}

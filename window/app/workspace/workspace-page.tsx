@@ -51,22 +51,21 @@ function MainArea({ children }: { children: ReactNode }) {
   const isUnderGuide = useShowOnboarding();
   return (
     <main
+      data-folded={isFolded}
       className={classes(
-        "flex h-full flex-col transition-[margin] duration-300 motion-reduce:transition-none",
+        "relative h-full transition-[margin] duration-300 motion-reduce:transition-none",
         !isFolded && "ml-79",
       )}
     >
-      <OfflineBanner />
-      <div className="relative min-h-0 flex-1">
-        <div className="flex h-full" inert={isUnderSettings}>
-          <InSight when={!isUnderSettings && !isUnderGuide}>{children}</InSight>
-        </div>
-        <SettingsPlace />
-        {/* Over the header of the settings' page: many tell what to do at its top. */}
-        {!isUnderGuide && (
-          <Toaster className={isUnderSettings ? "top-2 right-14 left-75" : undefined} />
-        )}
+      <div className="flex h-full" inert={isUnderSettings}>
+        <InSight when={!isUnderSettings && !isUnderGuide}>{children}</InSight>
       </div>
+      <SettingsPlace />
+      {/* Over the header of the settings' page: many tell what to do at its top. */}
+      {!isUnderGuide && (
+        <Toaster className={isUnderSettings ? "top-2 right-14 left-75" : undefined} />
+      )}
+      <OfflineBanner />
       <SecureStorageAlert />
     </main>
   );

@@ -7,9 +7,9 @@ import { originLabel, statusText } from "./pending-texts.ts";
 
 /** A failure here is something to pick up again, not an alarm. */
 const tones: Record<ExtractStatus, string> = {
-  queued: "text-warning/80",
+  queued: "text-warning",
   running: "text-warning",
-  waiting: "text-warning/80",
+  waiting: "text-warning",
   interrupted: "text-warning",
   failed: "text-warning",
   cancelled: "text-hint",

@@ -187,7 +187,7 @@ test("a stopped turn that said nothing shows only that it was stopped", () => {
     textCode: { code: "aborted" },
   };
   const { container } = open([user("u", "Hello"), reply("a", ""), notice], "interrupted");
-  expect(container.querySelector("section")!.textContent).toBe("HelloMe— Stopped —");
+  expect(container.querySelector("section")!.textContent).toBe("MeMeHello— Stopped —");
 });
 
 test("a failed turn tells why, with the details folded away", () => {

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from "react";
+import { useId, useLayoutEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { basenameOf, fileTabId, parseFileRef, type FileTab } from "#window/lib";
 import { fileLabelOf, useSourceDetail } from "#window/records";
@@ -27,6 +27,9 @@ export function PaneTabs({
   onClosePane,
 }: PaneTabsProps) {
   const { t } = useTranslation("files");
+  const ownId = useId();
+  const ids = tabs.map(({ file }) => fileTabId(file));
+  const elementId = (place: number) => `${ownId}${place}`;
   function attachmentName(tabId: string): string | undefined {
     const ref = parseFileRef(tabId);
     return attachments.find(({ id }) => ref?.kind === "attachment" && id === ref.attachmentId)
@@ -34,23 +37,25 @@ export function PaneTabs({
   }
   return (
     <div className="col-span-full flex items-center gap-1 px-2.5">
-      <div
-        role="tablist"
-        aria-label={t("files.paneLabel")}
-        className="flex min-w-0 flex-1 gap-1 overflow-x-auto py-1"
-      >
-        {tabs
-          .map(({ file }) => fileTabId(file))
-          .map((id) => (
-            <FileTabButton
-              key={id}
-              id={id}
-              name={names.get(id) ?? attachmentName(id)}
-              active={id === active}
-              onChange={() => onChange(id)}
-              onClose={() => onClose(id)}
-            />
-          ))}
+      <div className="flex min-w-0 flex-1 gap-1 overflow-x-auto py-1">
+        {/* A list of tabs may own nothing but tabs, and each stands in one frame with its close button. */}
+        <div
+          role="tablist"
+          aria-label={t("files.paneLabel")}
+          aria-owns={ids.map((_, place) => elementId(place)).join(" ")}
+          className="sr-only"
+        />
+        {ids.map((id, place) => (
+          <FileTabButton
+            key={id}
+            elementId={elementId(place)}
+            id={id}
+            name={names.get(id) ?? attachmentName(id)}
+            active={id === active}
+            onChange={() => onChange(id)}
+            onClose={() => onClose(id)}
+          />
+        ))}
       </div>
       <DismissIconButton label={t("files.closePane")} onClick={onClosePane} />
     </div>
@@ -58,6 +63,7 @@ export function PaneTabs({
 }
 
 interface FileTabButtonProps {
+  elementId: string;
   id: string;
   name: string | undefined;
   active: boolean;
@@ -65,7 +71,8 @@ interface FileTabButtonProps {
   onClose: () => void;
 }
 
-function FileTabButton({ id, name, active, onChange, onClose }: FileTabButtonProps) {
+function FileTabButton(props: FileTabButtonProps) {
+  const { elementId, id, name, active, onChange, onClose } = props;
   const { t } = useTranslation("files");
   const ref = parseFileRef(id);
   const record = useSourceDetail(!name && ref?.kind === "source" ? ref.sourceId : null).data;
@@ -88,6 +95,7 @@ function FileTabButton({ id, name, active, onChange, onClose }: FileTabButtonPro
       )}
     >
       <button
+        id={elementId}
         type="button"
         role="tab"
         aria-selected={active}
@@ -97,7 +105,7 @@ function FileTabButton({ id, name, active, onChange, onClose }: FileTabButtonPro
       >
         <span className="block max-w-37.5 truncate">{title}</span>
       </button>
-      <DismissIconButton size="icon-18" label={t("files.closeTab", { title })} onClick={onClose} />
+      <DismissIconButton size="icon-xs" label={t("files.closeTab", { title })} onClick={onClose} />
     </div>
   );
 }

@@ -37,13 +37,13 @@ export function Footer({ flow, onGo, children }: FooterProps) {
               key={step}
               type="button"
               aria-label={t("goToStep", { n: page + 1 })}
-              className="focus-ring group cursor-pointer rounded-full p-1.5 [--ring-offset:0px]"
+              className="focus-ring group cursor-pointer rounded-full p-2.25 [--ring-offset:0px]"
               onClick={() => onGo(page)}
             >
               {dot}
             </button>
           ) : (
-            <span key={step} aria-current={isCurrent && "step"} className="p-1.5">
+            <span key={step} aria-current={isCurrent && "step"} className="p-2.25">
               {dot}
             </span>
           );

@@ -10,14 +10,12 @@ export function OriginalCard({ detail, onOpen }: { detail: SourceDetail; onOpen:
   const { t } = useTranslation("record");
   const name = archiveNameOf(detail.originalFilename ?? detail.title);
   const isKept = detail.originStatus !== "asset_only";
-  const title = isKept ? t("record.openOriginal") : undefined;
   return (
     <PageSection label={t("record.original")}>
       <Button
         variant="card"
         size="auto"
-        title={title}
-        aria-label={title && dotted(title, name)}
+        title={isKept ? t("record.openOriginal") : undefined}
         disabled={!isKept}
         onClick={onOpen}
       >

@@ -91,14 +91,14 @@ function TagsEditor({ detail, onEnd }: { detail: SourceDetail; onEnd: () => void
           #
           <Input
             variant="underline"
-            className="field-sizing-content min-w-6 text-[12px]"
+            className="field-sizing-content h-6 min-w-6 text-[12px]"
             aria-label={`${t("record.editTags")} ${tag}`}
             value={edits.get(tag) ?? tag}
             readOnly={isSaving}
             onValueChange={(text) => edit(tag, text)}
           />
           <GhostIconButton
-            size="icon-18"
+            size="icon-xs"
             data-tone="danger"
             aria-label={`${t("common:delete")} ${tag}`}
             disabled={isSaving}

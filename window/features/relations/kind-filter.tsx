@@ -23,7 +23,7 @@ export function KindFilter({ entities, hidden, onToggle }: KindFilterProps) {
       <div
         role="group"
         aria-label={t("relations.filter")}
-        className="flex flex-col items-start gap-1 @max-[600px]:flex-row @max-[600px]:flex-wrap @max-[600px]:gap-x-3"
+        className="flex flex-col items-start gap-2 @max-[600px]:flex-row @max-[600px]:flex-wrap @max-[600px]:gap-x-3"
       >
         {EntityKind.map((kind) => (
           <Button

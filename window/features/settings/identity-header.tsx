@@ -29,7 +29,8 @@ export function IdentityHeader() {
   }
 
   return (
-    <div className="flex items-center gap-3 px-5 pt-6 pb-5">
+    // While the sidebar is folded, its buttons stand in this corner.
+    <div className="flex items-center gap-3 px-5 pt-6 pb-5 in-data-[folded=true]:pt-16">
       {chooser.input}
       <button
         type="button"

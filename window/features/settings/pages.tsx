@@ -1,11 +1,11 @@
 import {
   BookText,
   Download,
-  Import,
   LayoutGrid,
   Link,
   Mail,
-  Terminal,
+  SquareTerminal,
+  Upload,
   type LucideIcon,
 } from "lucide-react";
 import type { ComponentType } from "react";
@@ -73,8 +73,8 @@ export const PAGES: readonly Page[] = [
   { view: "models-add", Content: ModelAccess },
   { view: "dictionary", Content: DictionaryPage, Icon: BookText, Badge: PendingWordsBadge },
   { view: "export", Content: ExportPage, Icon: Download },
-  { view: "import", Content: ImportPage, Icon: Import },
+  { view: "import", Content: ImportPage, Icon: Upload },
   { view: "plovik", Content: PlovikPage, Icon: Link },
-  { view: "external-tools", Content: ExternalToolsPage, Icon: Terminal },
+  { view: "external-tools", Content: ExternalToolsPage, Icon: SquareTerminal },
   { view: "contact", Content: ContactPage, Icon: Mail },
 ];

@@ -108,7 +108,7 @@ export function Buttons() {
         <Row>
           {sizes.map((size) => (
             <Button key={size} size={size} variant={sizeVariant(size)} title={size}>
-              {isIcon(size) ? <Sparkles size={size === "icon-18" ? 10 : 14} /> : size}
+              {isIcon(size) ? <Sparkles size={14} /> : size}
             </Button>
           ))}
         </Row>

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { reducedMotion } from "#window/lib";
 import { Picture } from "./picture.tsx";
 
 /** Each scene's size in its own pixels, and where its artwork is. */
@@ -14,8 +15,6 @@ export const SCENE = {
   peeking: { width: 360, height: 460, load: () => import("./scenes/peeking.ts") },
 };
 export type MascotScene = keyof typeof SCENE;
-
-const reducedMotion = () => globalThis.matchMedia?.("(prefers-reduced-motion: reduce)");
 
 function followReducedMotion(onChange: () => void) {
   const query = reducedMotion();

@@ -35,7 +35,10 @@ export function ApprovalDock({ items, onDecide, onAbort }: ApprovalDockProps) {
   return (
     <section aria-label={title} className="space-y-3 px-4 py-3.5">
       <header className="flex items-center gap-2 text-[12.5px]">
-        <span aria-hidden className="size-1.5 shrink-0 animate-breathe rounded-full bg-warning" />
+        <span
+          aria-hidden
+          className="size-1.5 shrink-0 motion-safe:animate-breathe rounded-full bg-warning"
+        />
         <span className="shrink-0 text-warning">{kindLabel(request.kind)}</span>
         <h2
           className={classes(

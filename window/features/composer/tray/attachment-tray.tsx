@@ -47,8 +47,8 @@ function MediaThumb({ item: { name, kind, previewUrl }, onRemove }: ItemProps) {
         <img className={look} src={previewUrl ?? undefined} alt={name} draggable={false} />
       )}
       <DismissIconButton
-        size="icon-18"
-        className="absolute -top-1.5 -right-1.5 rounded-full border border-stone-strong bg-raised text-ink hover:bg-raised"
+        size="icon-xs"
+        className="absolute -top-2 -right-2 rounded-full border border-stone-strong bg-raised text-ink hover:bg-raised"
         label={`${t("upload.remove")} ${name}`}
         onMouseDown={keepFocus}
         onClick={onRemove}

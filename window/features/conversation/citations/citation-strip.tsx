@@ -26,6 +26,7 @@ function EntryCell({ number, source, meta, hidden }: EntryCellProps) {
   const { t } = useTranslation("agent");
   const Icon = source.kind === "web" ? Globe : FileText;
   const title = meta?.title || citationSourceTitle(source) || t("evidence.source");
+  const label = citationSourceLabel(source, meta) ?? t("evidence.source");
   return (
     // A hidden entry keeps its place, so that the rows stay as they were measured.
     <li className={`flex max-w-[min(220px,100%)] ${hidden ? "invisible" : ""}`}>
@@ -33,14 +34,12 @@ function EntryCell({ number, source, meta, hidden }: EntryCellProps) {
         {...useCardOpener(source.id)}
         disabled={!citationSourceCanSelect(source)}
         title={source.kind === "web" ? `${title}\n${source.url}` : title}
-        aria-label={t("evidence.sourceLabel", { number, title })}
+        aria-label={t("evidence.sourceLabel", { number, title: label })}
         className="group focus-ring flex min-w-0 items-center gap-1.5 rounded-sm [--ring-offset:-2px] enabled:cursor-pointer enabled:hover:text-ink aria-expanded:text-accent"
       >
         <span className="font-mono text-[10px] group-enabled:text-accent">[{number}]</span>
         <Icon size={11} strokeWidth={1.8} aria-hidden className="shrink-0" />
-        <span className="truncate">
-          {citationSourceLabel(source, meta) ?? t("evidence.source")}
-        </span>
+        <span className="truncate">{label}</span>
       </button>
     </li>
   );

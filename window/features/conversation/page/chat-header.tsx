@@ -63,13 +63,27 @@ function SessionMeta({
     <>
       <span className="shrink-0">{changed}</span>
       {isRunning && (
-        <span className={`flex shrink-0 items-center gap-1.5 ${waiting ? "text-warning" : ""}`}>
-          <span aria-hidden className="size-1.5 animate-breathe rounded-full bg-current" />
+        <span
+          aria-hidden
+          className={`flex shrink-0 items-center gap-1.5 ${waiting ? "text-warning" : ""}`}
+        >
+          <span className="size-1.5 rounded-full bg-current motion-safe:animate-breathe" />
           {waiting ? waitingLabel(waiting) : t("chat.runStatus.running")}
         </span>
       )}
       <WorkingFolder header={header} isRunning={isRunning} />
     </>
+  );
+}
+
+/** Tells those who don't see the chat that the agent works, waits for them or has answered. */
+function RunStatus({ status, waiting }: { status: Snapshot["run"]["status"]; waiting: Waiting }) {
+  const { t } = useTranslation("agent");
+  return (
+    <p role="status" className="sr-only">
+      {waiting && waitingLabel(waiting)}
+      {!waiting && status !== "idle" && t(`sessionList.activity.${status}`)}
+    </p>
   );
 }
 
@@ -103,6 +117,7 @@ export function ChatHeader({ snapshot, isNew, waiting, onDeleted }: ChatHeaderPr
       </div>
       {snapshot && (
         <>
+          <RunStatus status={snapshot.run.status} waiting={waiting} />
           <SessionMenu snapshot={snapshot} />
           <GlassIconButton
             className="hover:border-error hover:text-error"

@@ -5,12 +5,19 @@ import { FigureMark } from "#window/ui";
 const mark =
   "mt-1 flex size-6.5 shrink-0 items-center justify-center overflow-hidden rounded-full select-none";
 
+/** For those who don't see the marks: a heading, so that they can go from one speaker to the next. */
+const Speaker = ({ name }: { name: string }) => <h2 className="sr-only select-none">{name}</h2>;
+
 /** Stands before everything that the agent says. */
 export function AgentMark() {
+  const { t } = useTranslation("memory");
   return (
-    <span aria-hidden className={`${mark} bg-accent/14`}>
-      <FigureMark height={18} />
-    </span>
+    <>
+      <Speaker name={t("memoryLabel.speakerAssistant")} />
+      <span aria-hidden className={`${mark} bg-accent/14`}>
+        <FigureMark height={18} />
+      </span>
+    </>
   );
 }
 
@@ -22,13 +29,20 @@ function userInitials(name: string | null): string {
   return (initial + (/^[a-z]/i.exec(second)?.[0] ?? "")).toUpperCase();
 }
 
-export function UserAvatar() {
+/** Stands before everything that the user says. */
+export function UserMark() {
   const { t } = useTranslation("agent");
   const { name = null, avatar } = useDesktopState().data?.identity ?? {};
-  if (avatar) return <img src={avatar} alt="" className={`${mark} object-cover`} />;
   return (
-    <span aria-hidden className={`${mark} bg-ink/10 text-[10.5px] font-medium text-paper`}>
-      {userInitials(name) || t("chat.me")}
-    </span>
+    <>
+      <Speaker name={t("chat.me")} />
+      {avatar ? (
+        <img src={avatar} alt="" className={`${mark} object-cover`} />
+      ) : (
+        <span aria-hidden className={`${mark} bg-ink/10 text-[10.5px] font-medium text-paper`}>
+          {userInitials(name) || t("chat.me")}
+        </span>
+      )}
+    </>
   );
 }

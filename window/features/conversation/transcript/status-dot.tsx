@@ -2,7 +2,7 @@ import type { ToolItem } from "#harness";
 import type { Verdict } from "#window/chats";
 
 const tones = {
-  pending: "animate-breathe bg-warning",
+  pending: "motion-safe:animate-breathe bg-warning",
   ok: "bg-success",
   no: "bg-error",
   neutral: "bg-stone-strong",

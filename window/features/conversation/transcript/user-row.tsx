@@ -2,16 +2,16 @@ import { memo, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { UserItem } from "#harness";
 import { ReferenceAttachments } from "../files/attachments.tsx";
-import { UserAvatar } from "./marks.tsx";
+import { UserMark } from "./marks.tsx";
 
 /** What the user says, at the right. */
 export function UserBubble({ children }: { children: ReactNode }) {
   return (
-    <div className="flex justify-end gap-3">
+    <div className="flex flex-row-reverse gap-3">
+      <UserMark />
       <div className="max-w-[80%] min-w-0 rounded-[16px] rounded-tr-[5px] bg-accent/11 px-4 py-2.5 text-[14px] leading-[1.7] wrap-anywhere whitespace-pre-wrap">
         {children}
       </div>
-      <UserAvatar />
     </div>
   );
 }

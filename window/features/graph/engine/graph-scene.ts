@@ -231,7 +231,8 @@ export class GraphScene {
   #turn(now: number): void {
     const steps = clamp(((now - this.#lastFrame) * 60) / 1000, 0, 4);
     this.#lastFrame = now;
-    const isFree = !this.#isCovered && !this.#drag && now >= this.#turnsFrom;
+    const mayTurn = !this.#isCovered && !this.#loop.isCalm;
+    const isFree = mayTurn && !this.#drag && now >= this.#turnsFrom;
     if (isFree && this.#camera.zoom <= AUTO_ROTATE_MAX_ZOOM)
       this.#camera.spin(AUTO_ROTATE_STEP * steps);
   }

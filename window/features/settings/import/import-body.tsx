@@ -30,7 +30,7 @@ function SourceTabs({ scan, value, onChange }: SourceTabsProps) {
               key={kind}
               variant="card"
               size="auto"
-              className={classes("justify-between", !count && kind !== value && "opacity-60")}
+              className={classes("justify-between", !count && kind !== value && "text-hint")}
               aria-pressed={kind === value}
               data-active={kind === value}
               onClick={() => onChange(kind)}

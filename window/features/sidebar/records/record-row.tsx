@@ -12,14 +12,22 @@ import { classes } from "#window/ui";
 import { finishedLabel } from "./list-rules.ts";
 
 const tones: Record<SourceStatus, string> = {
-  pending: "text-error motion-safe:animate-breathe",
-  queued: "text-warning/75",
+  pending: "text-error",
+  queued: "text-warning",
   running: "text-warning",
-  waiting: "text-warning/75",
+  waiting: "text-warning",
   failed: "text-error",
   cancelled: "text-hint",
   interrupted: "text-hint",
-  done: "text-success/80",
+  done: "text-success",
+};
+
+/** The dots of some are paler; their words could not be read then. */
+const dots: Partial<Record<SourceStatus, string>> = {
+  pending: "scale-125 shadow-[0_0_6px] motion-safe:animate-breathe",
+  queued: "opacity-75",
+  waiting: "opacity-75",
+  done: "opacity-80",
 };
 
 /** In pixels. */
@@ -59,11 +67,17 @@ export const SourceRow = memo(function SourceRow({ item, selected, onSelect }: S
           className={classes(
             "size-1.5 shrink-0 rounded-full bg-current",
             tones[status],
-            isPending && "scale-125 shadow-[0_0_6px]",
+            dots[status],
           )}
         />
         <span className="min-w-0 flex-1 truncate text-[12.5px] text-ink">{title}</span>
-        <span className={classes("shrink-0 text-[11px]", tones[status])}>
+        <span
+          className={classes(
+            "shrink-0 text-[11px]",
+            tones[status],
+            isPending && "motion-safe:animate-breathe-text",
+          )}
+        >
           {t(`sourceList.status.${status}`)}
         </span>
       </button>

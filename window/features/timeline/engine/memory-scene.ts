@@ -105,7 +105,7 @@ export class MemoryScene {
     const { data, palette, isCovered } = this.#view;
     const elapsed = Math.min((now - (this.#lastFrame ?? now)) / 1000, MAX_FRAME_S);
     this.#lastFrame = now;
-    if (!isCovered) this.#time += elapsed;
+    if (!isCovered && !this.#loop.isCalm) this.#time += elapsed;
     // No frame follows that of a covered scene, so its labels can't fade in.
     this.#fades.beginFrame(isCovered ? Infinity : elapsed);
     this.#hits = [];

@@ -3,6 +3,7 @@ import type { NodeRecord } from "#store";
 import { opinionStateOf } from "#vocabulary";
 import { refused, type HitAdmission } from "./admission.ts";
 import type { HitContext } from "./context.ts";
+import { headed } from "./headed.ts";
 import { readMemory } from "./read-memory.ts";
 import { withheldOutside } from "./withheld-outside.ts";
 
@@ -22,7 +23,7 @@ export function admitNode(context: HitContext, node: NodeRecord): HitAdmission<N
     id: nodeId,
     memoryRevision: context.revision,
     provisional: node.provisional,
-    text: [name, ...descriptions].join(":"),
+    text: headed(name, descriptions.join(":")),
     lifecycleStatus: node.lifecycleStatus,
     candidateReason: node.candidateReason,
     scope: node.scope,

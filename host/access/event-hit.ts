@@ -2,6 +2,7 @@ import type { EventHit } from "#memory-tools";
 import type { MemoryEventRecord } from "#store";
 import { refused, type HitAdmission } from "./admission.ts";
 import type { HitContext } from "./context.ts";
+import { headed } from "./headed.ts";
 import { readMemory } from "./read-memory.ts";
 import { withheldOutside } from "./withheld-outside.ts";
 
@@ -24,7 +25,7 @@ export function buildEventHit(
     id: eventId,
     memoryRevision: context.revision,
     provisional: event.provisional,
-    text: body ? `${title}:${body}` : title,
+    text: headed(title, body),
     lifecycleStatus: event.lifecycleStatus,
     candidateReason: event.candidateReason,
     scope: event.scope,

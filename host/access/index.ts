@@ -6,6 +6,7 @@ export { hitContext, type HitContext, type ReadEnvironment } from "./context.ts"
 export { topicDerivationReadable } from "./derivations.ts";
 export { buildEventHit, type EventReading } from "./event-hit.ts";
 export { gateMemory, type MemoryFacts } from "./memory-gate.ts";
+export { headed } from "./headed.ts";
 export { buildNodeHit } from "./node-hit.ts";
 export { readInBulk } from "./read-in-bulk.ts";
 export { restrictedChunk, restrictedChunksAmong } from "./restricted-chunks.ts";

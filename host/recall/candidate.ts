@@ -2,6 +2,7 @@ import {
   buildChunkHit,
   buildEventHit,
   buildNodeHit,
+  headed,
   type EventReading,
   type HitAdmission,
   type HitContext,
@@ -127,7 +128,7 @@ export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHi
   const cited = new Set(claims.flatMap(({ evidenceIds }) => evidenceIds));
   const description = describe(correctionFirst(hit, claims));
   const shared = {
-    text: `${hit.type === "node" ? hit.name : hit.title}:${description}`,
+    text: headed(hit.type === "node" ? hit.name : hit.title, description),
     assertedBy,
     assertedName,
     assertedEntityId,

@@ -2,7 +2,7 @@ import type { HitContext } from "#access";
 import { countHits, type SearchHit } from "#store";
 import { isAskedFor, readRecallCandidate } from "./candidate.ts";
 import { byWorth, scoreOf, worth, type Finding } from "./finding.ts";
-import { happenedWithin } from "./happened-within.ts";
+import { happenedInRecords, happenedWithin } from "./happened-within.ts";
 import type { AskedTime } from "./occurred-within.ts";
 import type { RecallRequest, RecallTarget, SemanticCandidate } from "./request.ts";
 import { retrievalUnits } from "./retrieval-units.ts";
@@ -113,7 +113,12 @@ export class Findings {
   addDated(time: AskedTime): void {
     if (!isAskedFor("event", this.#request)) return;
     const lastPlace = this.#pageSize * MOST_PAGES;
-    for (const eventIds of happenedWithin(this.#context.store, time, this.#request.limit + 1)) {
+    const { store } = this.#context;
+    const { filters, limit } = this.#request;
+    const found = filters?.sourceIds?.length
+      ? [happenedInRecords(store, filters, limit + 1)]
+      : happenedWithin(store, time, limit + 1);
+    for (const eventIds of found) {
       for (const [index, memoryId] of eventIds.entries()) {
         const finding = this.#read({ kind: "event", memoryId });
         if (!finding) continue;

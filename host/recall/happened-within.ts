@@ -1,5 +1,6 @@
 import type { SqliteStoreImpl } from "#store";
-import type { AskedTime } from "./occurred-within.ts";
+import type { RecallFilters } from "#memory-tools";
+import { occurredWithin, type AskedTime } from "./occurred-within.ts";
 
 /**
  * The ids of what happened in a stretch of time, and of what is due in it and has no other time. In both lists
@@ -18,4 +19,21 @@ export function happenedWithin(
   };
   const own = memory.timeline(range).map(({ eventId }) => eventId);
   return [[...new Set([...own, ...memory.latestIdsWithin(range)])], memory.dueIdsWithin(range)];
+}
+
+/** More events than a record has. */
+const MOST_OF_RECORD = 1000;
+
+/** The ids of what some records tell of a stretch of time, the latest first, however much else the library holds. */
+export function happenedInRecords(
+  { memory }: SqliteStoreImpl,
+  filters: RecallFilters,
+  limit: number,
+): string[] {
+  return (filters.sourceIds ?? [])
+    .flatMap((sourceId) => memory.listBySourceRef(sourceId, MOST_OF_RECORD))
+    .filter(({ visibility }) => visibility !== "hidden")
+    .filter(({ occurredAt, dueAt }) => occurredWithin(occurredAt ?? dueAt, filters))
+    .map(({ eventId }) => eventId)
+    .slice(0, limit);
 }

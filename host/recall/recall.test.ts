@@ -263,6 +263,18 @@ test.each([
   expect(new Set(hits.map((hit) => hit.type === "event" && hit.title.at(-1)))).toEqual(
     new Set(expected),
   );
+  // A title without a text stands alone.
+  expect(hits.map(({ text }) => text).join()).not.toContain(":");
+});
+
+test("a record's dated events are listed however much else has happened", () => {
+  const store = openTestStore();
+  const happened = (title: string, occurredAt: string) =>
+    remember(store, { title, occurredAt }, { memoryKind: "event" });
+  const { memoryId, sourceId } = happened("first pot", "1998-03-02");
+  for (let day = 10; day < 30; day++) happened("market", `2026-03-${day}`);
+  const filters = { sourceIds: [sourceId], occurredFrom: "1900", occurredTo: "2100" };
+  expect(ids(ask(store, { query: "timeline", filters, limit: 3 }))).toEqual([memoryId]);
 });
 
 test("what happened in a stretch of time is found without any of its words, the user's own first", () => {

@@ -162,7 +162,15 @@ test("a client submits a text, follows it and finds it; another learns nothing o
   await expect
     .poll(() => codex.call("get_ingest_status", { sourceId }))
     .toEqual({ status: "done" });
-  expect(await codex.call("ingest_memory", note)).toEqual({ status: "duplicate", sourceId });
+  const again = ["ingest_memory", note] as const;
+  const facts = ["Rye bread", "Oat bread"].map((text) => codex.call("ingest_memory", { text }));
+  // Several at once take turns.
+  expect(await Promise.all([codex.call(...again), codex.call(...again), ...facts])).toMatchObject([
+    { status: "duplicate", sourceId },
+    { status: "duplicate", sourceId },
+    { status: "queued" },
+    { status: "queued" },
+  ]);
   expect(JSON.stringify((await library.ask(sourceRoutes.list)).body)).toContain(
     '"externalClient":"codex"',
   );

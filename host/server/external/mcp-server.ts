@@ -1,6 +1,7 @@
 import { McpServer, WebStandardStreamableHTTPServerTransport } from "@modelcontextprotocol/server";
 import { messages } from "#language";
 import { HttpError } from "../http-error.ts";
+import { INSTRUCTIONS } from "./instructions.ts";
 import { externalMessages } from "./messages.ts";
 import type { OutsideTool } from "./tools.ts";
 
@@ -12,7 +13,10 @@ export async function answerMcp(
   tools: OutsideTool[],
   call: Call,
 ): Promise<Response> {
-  const server = new McpServer({ name: "kestrilon", version: "1.0.0" });
+  const server = new McpServer(
+    { name: "kestrilon", version: "1.0.0" },
+    { instructions: INSTRUCTIONS },
+  );
   for (const tool of tools) {
     const { name, description, input: inputSchema } = tool;
     server.registerTool(name, { description, inputSchema }, async (input) => {

@@ -27,7 +27,8 @@ const tool = <Input>(definition: OutsideTool<Input>): OutsideTool => definition;
 
 /** What outside clients can do in one library. */
 export function outsideTools({ taskBlockReason }: OpenLibrary): OutsideTool[] {
-  let isIngesting = false;
+  /** Submissions take turns: two of the same text at once would become two records. */
+  let lastSubmission: Promise<unknown> = Promise.resolve();
   return [
     ...READ_TOOLS.map((name): OutsideTool => {
       const { description, input } = MEMORY_TOOLS[name];
@@ -42,20 +43,19 @@ export function outsideTools({ taskBlockReason }: OpenLibrary): OutsideTool[] {
     tool({
       name: "ingest_memory",
       description:
-        "Submit text to the active Kestrilon library for processing. It is recorded as an external client submission.",
+        "Save a text to the user's memory in Kestrilon, when they say to remember it. It is read in the background.",
       input: z.object({
         text: z.string().min(1).max(100_000),
         title: z.string().trim().min(1).max(240).optional(),
       }),
       permission: "ingest",
-      async execute(submission, context) {
-        if (isIngesting || taskBlockReason?.()) throw refusal("busy");
-        isIngesting = true;
-        try {
-          return await submitExternalMemory(submission, context);
-        } finally {
-          isIngesting = false;
-        }
+      execute(submission, context) {
+        const submitted = lastSubmission.then(() => {
+          if (taskBlockReason?.()) throw refusal("busy");
+          return submitExternalMemory(submission, context);
+        });
+        lastSubmission = submitted.catch(() => {});
+        return submitted;
       },
     }),
     tool({
@@ -72,7 +72,7 @@ export function outsideTools({ taskBlockReason }: OpenLibrary): OutsideTool[] {
     tool({
       name: "edit_memory",
       description:
-        "Update a node (name or description) or an event (title or body) directly in Kestrilon. Requires Edit permission. Use memoryRevision from the latest read as expectedRevision when available.",
+        "Reword a node (name or description) or an event (title or body). A view's words say only what it is about, and `stance` whether the user is for it: never reword a view into its opposite.",
       input: MemoryEdit,
       permission: "edit",
       execute(edit, { store, external }) {

@@ -31,21 +31,17 @@ const saved = z.object({
 export const ingest_memory = {
   name: "ingest_memory",
   title: "写入记忆",
-  description: `把内容存入用户的记忆库，走完整的整理流程：切片、提取知识、认知和事件、发布。只有用户明确说要记下来、存起来时才用。
+  description: `把内容存入用户的记忆库并整理成记忆。只有用户明确说要记下来、存起来时才用。
 
 source、text、attachments 三选一：
 - source（首选）：用户粘贴或口述的材料。只传消息 id，由程序从消息记录里取原文，你不用把原文再输出一遍。消息里带着“把下面的内容存一下”之类的交代时，用 startAnchor 指出正文从哪里开始；正文后面还有交代时，用 endAnchor 指出在哪里结束。两个锚点都是简短的逐字原文；锚点没匹配上就改锚点，不要为了绕开它而改写正文。
 - attachments：用户发来的文件。程序自己读取并解析每个文件，整批作为一个整理任务，立即返回 jobId，不用等待。不要自己读出文件内容再当作 text 传入，那样会丢掉文件和文件名。
 - text：用户明确要求你写出或改写的内容，或者没有引用标记的文字。来源由程序判定：能在本次会话的用户消息里找到的算用户发送，否则算模型所写。整理完才返回。
 
-每份材料只存一次：用 source 或 attachments 存过的，不要再把它的摘要、要点或改写作为 text 存一遍，除非用户明确要求连摘要一起存。长材料一次整份引用，切片是整理流程的事。标题和内容都相同的会被认作重复。进度用 get_ingest_status 查，按任务、运行或记录的 id 都可以。`,
+每份材料只存一次：用 source 或 attachments 存过的，不要再把它的摘要、要点或改写作为 text 存一遍，除非用户明确要求连摘要一起存。长材料一次整份引用。标题和内容都相同的会被认作重复。进度用 get_ingest_status 查，按任务、运行或记录的 id 都可以。`,
   input: z.object({
     source: IngestTextSource.optional(),
-    text: id
-      .optional()
-      .describe(
-        "要保存的新写或改写的文字。有用户文字的引用标记时改用 source；不要在这里抄全文，也不要放已存材料的摘要或改写。",
-      ),
+    text: id.optional().describe("要保存的新写或改写的文字；有引用标记的用户文字改用 source。"),
     attachments: z
       .array(z.union([id, z.looseObject({ path: id })]))
       .min(1)

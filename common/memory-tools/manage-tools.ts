@@ -32,7 +32,7 @@ export const update_asset = {
   description: `对一个图谱节点做一次管理操作，需要用户授权：
 - rescope：改变这条记忆在什么范围内适用。
 - bind_identity：确认这个节点是谁，给它改成正确的名称。它只改名，不会把两个节点合并成一个。
-- correct：修正名称或描述。
+- correct：修正名称或描述。观点改的是措辞，不是立场。
 - reclassify：在同一类别之内改变种类。
 - restrict：限制这条记忆的使用；只能收紧，放宽由用户在界面上操作。
 
@@ -90,6 +90,7 @@ export const manage_memory = {
 观点：
 - 用户说某个观点从来不是自己的：用 attribution，correctionMode 填 misclassification。
 - 用户以前认同、现在改变了想法：用 stance，保留变化的经过。
+- 用户说自己其实反对（“我没说要贷款”）：也用 stance，不要把名称改成否定的说法；名称只说观点讲的是什么。
 
 删除记录：
 - 先用 preview_delete 查看真实影响。用户必须在“只删原文、保留结构”（keep_structure）和“原文和结构都删”（cascade）之间明确选择，不能替用户选默认值。

@@ -7,9 +7,7 @@ const targetKind = z.enum(["node", "event"]);
 const sourceIds = z.array(id).min(1).max(500);
 const mode = z
   .enum(["keep_structure", "cascade"])
-  .describe(
-    "keep_structure：只删原文，保留结构；cascade：原文和结构都删。由用户选定，不能替用户选。",
-  );
+  .describe("keep_structure：只删原文，保留结构；cascade：原文和结构都删。");
 const subjectId = text.optional().describe("经历者是实体时，填实体节点的 id。");
 
 /** One correction that a user can ask for in a conversation. */
@@ -59,7 +57,9 @@ export const MemoryManagementAction = z.discriminatedUnion("type", [
     quote: id.describe("原文中的一段，逐字复制。"),
   }),
   z.object({
-    type: z.literal("event_subject").describe("修正事件是谁的经历。"),
+    type: z
+      .literal("event_subject")
+      .describe("修正事件是谁的经历。只能归给已有节点的人；没有时，先提议把用户这句话存入记忆。"),
     eventId: id,
     subjectKind: z.enum(SubjectKind),
     subjectId,

@@ -35,13 +35,14 @@ scope 决定查哪里：
 
 purpose 决定哪些记录可以返回：
 - background（默认）：为回答提供背景；别人的观点会标明是资料，或是某人的看法。
-- user_view：只返回用户明确表达过的态度（认同、反对、尚未决定）。
+- user_view：只返回用户自己的观点。
 - source_lookup：查找记录本身；候选、未核实和已过期的内容也会返回，并标明状态。
 - history：连同争议的经过一起返回。
 查用户保存的资料、方案或策略文件用 source_lookup；问题里有“我的”两个字，不是改用 user_view 的理由。
 
 读结果：
 - 每条命中都带 claims（谁在哪份材料里说了什么）和证据 id，原文可用 get_chunk 读取。
+- 观点的文字只说它讲的是什么，用户赞成还是反对看 stance。undecided 常常只是没记下态度，不要说成用户还没想好。
 - 用户的想法会变。前后的说法不一致时，对照 validFrom、原文里的日期和 meta.notes 里各份记录的存入日期，以较新的为准，并说明以前是怎么说的。
 - user_view 为空且 meta 里列出规则 not_user_stance，只说明没有找到用户的明确表态：要找材料就改用 source_lookup 或 background 再查，不要说库里没有记录。
 - 规则里有 current_session，说明有内容是本次会话存入的：需要时把 includeCurrentSession 设为 true 再查。
@@ -55,7 +56,7 @@ purpose 决定哪些记录可以返回：
     scope: z.enum(RecallScope).default("all"),
     purpose: z.enum(RecallPurpose).default("background"),
     filters: RecallFilters.optional().describe(
-      "按记录、领域、项目、说话人和时间范围筛选。说话人指话是谁说的，不是提到了谁；要查关于某人的内容，把名字写进 query。问某段时间（例如去年夏天、三月）里发生了什么，用 occurredFrom 和 occurredTo 给出这段时间，只写进 query 查不到；这段时间里的其他事件也会排在后面返回。",
+      "按记录、领域、项目、说话人和时间范围筛选。说话人指话是谁说的，不是提到了谁；要查关于某人的内容，把名字写进 query。问某段时间（例如去年夏天、三月）里发生了什么，用 occurredFrom 和 occurredTo 给出这段时间，只写进 query 查不到；这段时间里的其他事件也会排在后面返回。要列出一份记录里有日期的事件，用 sourceIds 加一段很宽的时间。",
     ),
     limit: z.int().min(1).max(50).default(8).describe("最多返回几条命中。"),
     budgetChars: z

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { reloadConfig } from "#configuration";
 import { TransientModelError, type AgentEngine } from "#engine";
+import type { AssetResult } from "#model-results";
 import { answersInTurn } from "#test/answers-in-turn";
 import { withEngineRecovery } from "./engine-recovery.ts";
 import { describeImage, imageBody } from "./image.ts";
@@ -51,21 +52,16 @@ test("a refused answer is told to the user by its place, and to the log without 
   expect(warn.mock.calls.flat().join()).not.toMatch(/秘密|secret/);
 });
 
-test("when the second answer is invalid too, what is sound in it counts", async () => {
+test("an invalid last answer may lose odd fields, but nothing that the model found", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
   const claim = { id: "a", assetClass: "knowledge", kind: "claim", name: "冰" };
   const classification = { content: { knowledge: 1 }, attribution: { self: 1 } };
   const flawed = {
     ...answer("好", [
       { ...claim, id: "odd", aliases: [1, "霜"], action: "merge", classification },
-      { ...claim, id: "nameless", name: "" },
       { ...claim, id: "sound" },
     ]),
-    edges: [{ relation: "supports", from: "odd" }],
-    memory_events: [
-      { eventType: "event", occurredAt: 2019 },
-      { eventType: "event", title: "化" },
-    ],
+    memory_events: [{ eventType: "event", title: "化", occurredAt: 2019 }],
     dictionary: [{ term: "冰", entryType: "nickname", referentKind: "person" }],
   };
   const { engine, asked } = answersInTurn(flawed, flawed);
@@ -75,16 +71,22 @@ test("when the second answer is invalid too, what is sound in it counts", async 
     ok: true,
     result: {
       assets: [{ id: "odd", aliases: ["霜"], action: "create" }, { id: "sound" }],
-      edges: [],
       memory_events: [{ title: "化" }],
       dictionary: [],
     },
   });
   expect(outcome).not.toHaveProperty("result.assets.0.classification");
 
-  const unsound = answer("好", [{ ...claim, name: "" }]);
-  const { engine: other } = answersInTurn(unsound, unsound);
-  expect(await callModel(callOf(other))).toMatchObject({ ok: false });
+  const nameless = { ...flawed, memory_events: [{ eventType: "event" }] };
+  const { engine: other } = answersInTurn(nameless, nameless, nameless);
+  const error = expect.stringContaining("可以重试");
+  expect(await callModel(callOf(other))).toEqual({ ok: false, error });
+  // What the second reading adds is a gift.
+  const { result } = outcome as { result: AssetResult };
+  expect(await gleanWindow(callOf(other), result)).toMatchObject({
+    assets: [{ id: "odd" }, { id: "sound" }],
+    memory_events: [],
+  });
 });
 
 test("too much text is reported at once", async () => {

@@ -6,12 +6,13 @@ type Path = readonly PropertyKey[];
 /**
  * What a schema accepts of a model's answer. Of each item in its lists a wrong field is left out, and the
  * whole item when it can't do without that. An answer comes back as it is when its own fields are wrong,
- * or when nothing that the model found would be left.
+ * or when more would be lost than is allowed: by default nothing that becomes a memory.
  */
-export function usablePart(schema: z.ZodType, answer: unknown): unknown {
+export function usablePart(schema: z.ZodType, answer: unknown, mayLoseFindings = false): unknown {
+  const fewest = mayLoseFindings ? Math.min(1, countFindings(answer)) : countFindings(answer);
   for (let part = answer; ;) {
     const issues = schema.safeParse(part).error?.issues ?? [];
-    if (issues.length === 0) return isEmpty(part) && !isEmpty(answer) ? answer : part;
+    if (issues.length === 0) return countFindings(part) < fewest ? answer : part;
     if (issues.some(({ path }) => path.length < 2)) return answer;
     // One fault of each item at a time, from the last item on: removing one moves those behind it.
     const faults = new Map(issues.map(({ path }) => [path.slice(0, 2).join(), path]));
@@ -19,9 +20,9 @@ export function usablePart(schema: z.ZodType, answer: unknown): unknown {
   }
 }
 
-function isEmpty(answer: unknown): boolean {
-  const { assets, memory_events: events } = fieldsOf(answer);
-  return listOf(assets).length + listOf(events).length === 0;
+function countFindings(answer: unknown): number {
+  const { assets, memory_events: events, edges } = fieldsOf(answer);
+  return listOf(assets).length + listOf(events).length + listOf(edges).length;
 }
 
 /** The value without what stands at the path; undefined when it is that itself, or when it lacks it. */

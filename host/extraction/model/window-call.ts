@@ -51,7 +51,7 @@ export async function callModel(call: WindowCall): Promise<CallOutcome> {
   let outcome: CallOutcome = { ok: false, error: "" };
   for (let attempt = 1; attempt <= tries; attempt++) {
     try {
-      const result = await ask(call, call.blocks, attempt === tries);
+      const result = await ask(call, call.blocks, attempt === tries ? "fields" : "nothing");
       outcome = { ok: true, result };
       if (result.summary.trim()) break;
     } catch (error) {
@@ -76,7 +76,7 @@ export async function gleanWindow(
   first: AssetResult,
 ): Promise<AssetResult | null> {
   try {
-    return await ask(call, [...call.blocks, gleaningBlock(first)], true);
+    return await ask(call, [...call.blocks, gleaningBlock(first)], "findings");
   } catch (error) {
     if (!call.signal?.aborted) {
       console.warn(`${labelOf(call)} 补漏轮失败,只用第一轮:${failureForLog(error)}`);
@@ -85,16 +85,22 @@ export async function gleanWindow(
   }
 }
 
-/** The last time, one odd field must not cost all that the model found: what is sound counts. */
+/**
+ * `mayLose` says what an invalid answer may do without. The last time, one odd field must not cost all that
+ * the model found; but what is lost whole is never read again, unless the call fails.
+ */
 async function ask(
   call: WindowCall,
   blocks: readonly string[],
-  isLastTry: boolean,
+  mayLose: "nothing" | "fields" | "findings",
 ): Promise<AssetResult> {
   const { engine, system, window, signal } = call;
   const read = (answer: unknown) => {
     const repaired = normalizeAssetResult(answer);
-    const part = isLastTry ? usablePart(ModelAssetResult, repaired) : repaired;
+    const part =
+      mayLose === "nothing"
+        ? repaired
+        : usablePart(ModelAssetResult, repaired, mayLose === "findings");
     if (part !== repaired) {
       const { error } = ModelAssetResult.safeParse(repaired);
       console.warn(`${labelOf(call)} 略去不合格式的部分:${failureForLog(error)}`);

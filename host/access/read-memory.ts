@@ -1,6 +1,6 @@
 import type { ProjectedClaim } from "#memory";
 import type { ClaimView, EvidenceView } from "#memory-tools";
-import type { ContributionRecord, MemoryEventRecord, NodeRecord } from "#store";
+import type { MemoryEventRecord, NodeRecord } from "#store";
 import type { AssetClass } from "#vocabulary";
 import { refused, type Refusal } from "./admission.ts";
 import { gateClaims, type GatedClaims, type MemoryMaterial } from "./claims.ts";
@@ -14,9 +14,9 @@ import { claimView, evidenceView } from "./views.ts";
 export type VisibleMemory = {
   allowed: true;
   tags: string[];
-  /** The different descriptions, the one that the user has set first, then in the order of the claims. */
+  /** The different descriptions that still hold, in the order of the claims. */
   descriptions: string[];
-  /** The first visible claim, which speaks for the memory. */
+  /** The first visible claim that still holds, which speaks for the memory. */
   representative: ProjectedClaim;
   claims: ClaimView[];
   evidence: EvidenceView[];
@@ -49,7 +49,7 @@ export function admitMemory(context: HitContext, memory: MemoryRow): AdmittedMem
   const sources = fetched?.sources ?? store.sources.getMany(sourceIdsOf(contributions, evidence));
   const material = { contributions, evidence, sources };
   const gated = gateClaims(context, material, assetClass);
-  const [representative] = gated.claims;
+  const representative = gated.claims.find(({ isOutdated }) => !isOutdated) ?? gated.claims[0];
   if (!representative) return refused(gated.refusals[0] ?? "no_visible_claim");
   // Who reads in bulk asks next whether the topics of these memories are readable.
   if (fetched) noteReadable(context, row);
@@ -60,11 +60,10 @@ export function admitMemory(context: HitContext, memory: MemoryRow): AdmittedMem
 export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemory | Refusal {
   const gated = admitMemory(context, memory);
   if (!gated.allowed) return gated;
-  const { contributions, sources } = gated.material;
-  const corrected = correctedClaim(gated.claims, contributions);
-  const descriptions = new Set(
-    [...corrected, ...gated.claims].map(({ description }) => description),
-  );
+  const { sources } = gated.material;
+  const standing = gated.claims.filter(({ isOutdated }) => !isOutdated);
+  const told = standing.length > 0 ? standing : gated.claims;
+  const descriptions = new Set(told.map(({ description }) => description));
   return {
     allowed: true,
     tags: [...new Set([gated.tag, ...gated.tags])].filter((tag) => tag !== null),
@@ -73,17 +72,4 @@ export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemor
     claims: gated.claims.map((claim) => claimView(claim, sources)),
     evidence: gated.evidence.map((item) => evidenceView(item, sources)),
   };
-}
-
-/** The claim with which the user last set the memory's wording, if the reader sees one. */
-function correctedClaim(
-  claims: readonly ProjectedClaim[],
-  contributions: readonly ContributionRecord[],
-): ProjectedClaim[] {
-  const corrections = new Set(contributions.filter(setsWording).map(({ contribId }) => contribId));
-  return claims.filter(({ contribId }) => corrections.has(contribId)).slice(-1);
-}
-
-function setsWording({ origin, assertion: { fields = [] } }: ContributionRecord): boolean {
-  return origin === "user" && (fields.includes("description") || fields.includes("body"));
 }

@@ -41,6 +41,7 @@ const FACT = {
   description: "100度沸腾",
 } as const;
 const OPINION = { name: "远程办公", assetClass: "cognition", kind: "opinion" } as const;
+const MINE = { assertedBy: "user", stance: "endorsed" } as const;
 
 test("a node comes with its claims, each with its own evidence and source", () => {
   const store = openTestStore();
@@ -258,6 +259,28 @@ test("a topic is readable while everything that it was derived from is", () => {
   const assertion = { evidenceIds: [], attributes: { graphGrowth } };
   store.contributions.updateAssertion(topic.contribId, assertion, "2026-03-01T08:00:00.000Z");
   expect(outcome(reader(store), topicId)).toBe("derivation_unreadable");
+});
+
+test("a corrected view is the user's view, and the wrong wording no longer speaks for it", () => {
+  const store = openTestStore();
+  const likes = { ...OPINION, ...MINE, name: "茶", description: "喜欢绿茶" };
+  const { memoryId } = remember(store, likes);
+  const patch = { description: "喜欢红茶" };
+  const correct = (nodeId: string) =>
+    remember(
+      store,
+      { ...patch, fields: ["description"], assertedBy: undefined, attributionBasis: undefined },
+      { memoryId: nodeId, contribution: { origin: "user" }, evidence: { kind: "ui_action" } },
+    );
+  correct(memoryId);
+  const node = store.graph.getNode(memoryId)!;
+  expect(node).toMatchObject({ ...patch, assertedBy: "user", stance: "endorsed" });
+  expect(buildNodeHit(reader(store, { purpose: "user_view" }), node)).toMatchObject({
+    hit: { ...patch, text: "茶:喜欢红茶", assertedBy: "user", stance: "endorsed" },
+  });
+  const assistants = remember(store, { ...likes, assertedBy: "assistant", stance: "quoted" });
+  correct(assistants.memoryId);
+  expect(outcome(reader(store), assistants.memoryId)).toEqual(["资料"]);
 });
 
 test("an opinion inferred from behaviour is shown only with what it was inferred from", () => {

@@ -113,6 +113,7 @@ function withClaimsAskedFor(admission: AdmittedMemory, filters: RecallFilters) {
   // A topic's text is made of its members' names too, and nobody's own statement.
   const isWhole = claims.length === hit.claims.length;
   if (isWhole && hit.type === "node" && hit.assetClass === "nav") return admission;
+  if (isWhole && hit.type === "event") return admission;
   const names = hit.type === "node" ? [hit.name, ...hit.aliases] : [hit.title];
   const visibleText = [...names, describe(claims)].join(" ");
   return { allowed: true as const, hit: withClaims(hit, claims), tags, visibleText };
@@ -123,10 +124,12 @@ export function withClaims(hit: NodeHit, claims: ClaimView[]): NodeHit;
 export function withClaims(hit: EventHit, claims: ClaimView[]): EventHit;
 export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHit | EventHit;
 export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHit | EventHit {
-  const { assertedBy, assertedName, assertedEntityId, attributionBasis, stance } = claims[0]!;
-  const { opinionState } = claims[0]!;
+  const told = hit.type === "node" ? standingFirst(claims) : claims;
+  const { assertedBy, assertedName, assertedEntityId, attributionBasis, stance } = told[0]!;
+  const { opinionState } = told[0]!;
   const cited = new Set(claims.flatMap(({ evidenceIds }) => evidenceIds));
-  const description = describe(correctionFirst(hit, claims));
+  const standing = told.filter((claim) => hit.type === "event" || !claim.validTo);
+  const description = describe(standing.length > 0 ? standing : told);
   const shared = {
     text: headed(hit.type === "node" ? hit.name : hit.title, description),
     assertedBy,
@@ -142,17 +145,9 @@ export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHi
     : { ...hit, ...shared };
 }
 
-/** The claims in the order in which they are read out: a wording of the user's that opens the hit stays first. */
-export function correctionFirst(
-  hit: NodeHit | EventHit,
-  claims: readonly ClaimView[],
-): ClaimView[] {
-  const name = hit.type === "node" ? hit.name : hit.title;
-  const correction = claims.findLast(
-    ({ origin, description }) =>
-      origin === "user" && description && hit.text.startsWith(`${name}:${description}`),
-  );
-  return correction ? [correction, ...claims.filter((claim) => claim !== correction)] : [...claims];
+/** A node's claims in the order in which they are read out: what was corrected or given up comes last. */
+export function standingFirst(claims: readonly ClaimView[]): ClaimView[] {
+  return claims.toSorted((a, b) => Number(Boolean(a.validTo)) - Number(Boolean(b.validTo)));
 }
 
 function describe(claims: readonly ClaimView[]): string {

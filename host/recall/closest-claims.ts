@@ -21,7 +21,8 @@ export function withClosestClaims(hit: MemoryHit, { terms, nearClaims }: Questio
     (nearClaims.has(contribId) ? terms.length : 0) + countHits(terms, description);
   // More than any closeness can be.
   const ownWeight = 2 * terms.length + 1;
-  const weight = (claim: ClaimView) => (isUsersOwn(claim) ? ownWeight : 0) + closeness(claim);
+  const weight = (claim: ClaimView) =>
+    (isUsersOwn(claim) && !claim.validTo ? ownWeight : 0) + closeness(claim);
   const claims = closest(hit.claims, MOST_CLAIMS, weight).map((claim) => ({
     ...claim,
     evidenceIds: closest(claim.evidenceIds, MOST_QUOTES, (id) =>
@@ -34,7 +35,7 @@ export function withClosestClaims(hit: MemoryHit, { terms, nearClaims }: Questio
   return isTopic ? { ...hit, claims, evidence: narrowed.evidence } : narrowed;
 }
 
-/** A view of the user's, or a correction. */
+/** A view of the user's, or a correction; once it is given up, it is like any other. */
 function isUsersOwn({ origin, opinionState }: ClaimView): boolean {
   return origin === "user" || opinionState === "self";
 }

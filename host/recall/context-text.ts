@@ -2,7 +2,7 @@ import type { ClaimView, EventHit, MemoryHit, NodeHit, RecallMeta } from "#memor
 import { localDay } from "#publishing";
 import { oneLine } from "#text";
 import { isOpinionKind, type AttributionBasis, type Stance } from "#vocabulary";
-import { correctionFirst } from "./candidate.ts";
+import { standingFirst } from "./candidate.ts";
 
 /** The groups of the text in their order, by whose view or experience a line tells. */
 const HEADINGS = {
@@ -86,7 +86,7 @@ function linesOf(hit: MemoryHit, tags: Tags): Line[] {
   if (hit.type === "event") return [eventLine(hit)];
   if (hit.type === "node") {
     const isSensitive = tags.get(`node:${hit.id}`)?.includes("敏感") ?? false;
-    return correctionFirst(hit, hit.claims).map((claim) => claimLine(hit, claim, isSensitive));
+    return standingFirst(hit.claims).map((claim) => claimLine(hit, claim, isSensitive));
   }
   const { speakerRole, text, sourceTitle, sourceId, sourceExtractStatus } = hit;
   const said = { assistant: "(助手当时说)", user: "(用户原话)", author: "(资料原文)" };
@@ -101,6 +101,7 @@ function claimLine(node: NodeHit, claim: ClaimView, isSensitive: boolean): Line 
   const isReliable = RELIABLE.includes(attributionBasis);
   const remarks = [
     claim.provisional && "整理中",
+    claim.validTo && "后来改了",
     attributionBasis === "behavior_inferred"
       ? "行为推断·未人工确认"
       : claim.evidenceLevel === "inferred" && "推断",

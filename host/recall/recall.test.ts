@@ -378,7 +378,7 @@ test("a thread of its own gives the same answers, with what was just written", a
   }
 });
 
-test("what the user has corrected is read first, and the earlier wording stays a claim", () => {
+test("a memory is told as the user has corrected it, and the earlier wording stays a claim", () => {
   const store = openTestStore();
   const { memoryId: nodeId } = remember(store, {
     ...FACT,
@@ -390,12 +390,12 @@ test("what the user has corrected is read first, and the earlier wording stays a
   const { hits, context } = ask(store, { query: "rent", scope: "assets", format: "context" });
   expect(hits).toMatchObject([
     {
-      text: expect.stringMatching(/^Flat rent:It is 1,430/),
+      text: expect.not.stringContaining("1,340"),
       description: expect.stringMatching(/^It is 1,430/),
       claims: expect.arrayContaining([expect.objectContaining({ description: "It is 1,340." })]),
     },
   ]);
-  expect(context).toMatch(/1,430[^]*1,340/);
+  expect(context).toMatch(/1,430[^]*1,340\.\(后来改了\)/);
 });
 
 test("of two views, the model learns which one the user came to last", () => {

@@ -1,6 +1,7 @@
 import type { Assertion, ContributionRecord, EvidenceRecord } from "#store";
 import { isBehaviorContribution, isGraphInference } from "./audits.ts";
 import type { ProjectedClaim } from "./projection.ts";
+import { hasEnded } from "./standing.ts";
 
 /** Active evidence by the contribution that it supports. */
 export type EvidenceByContribution = ReadonlyMap<string, readonly EvidenceRecord[]>;
@@ -28,14 +29,17 @@ export function isMetadataOnly({ assertion }: ContributionRecord): boolean {
 
 /** What a contribution says in words. */
 export function statementOf({ description, body, name, title }: Assertion): string {
-  return (description ?? body ?? name ?? title ?? "").trim();
+  return [description, body, name, title].find((text) => text?.trim())?.trim() ?? "";
 }
 
+/** `rewordedAt`: when the user put other words in the place of these. */
 export function toClaim(
   contribution: ContributionRecord,
   evidence: EvidenceByContribution,
+  rewordedAt: string | null = null,
 ): ProjectedClaim {
-  const { contribId, origin, sourceId, runId, status, createdAt, assertion } = contribution;
+  const { memoryKind, contribId, origin, sourceId, runId, status, createdAt, assertion } =
+    contribution;
   const { attributes = {} } = assertion;
   const attributionAudit =
     attributes.attributionAudit ?? attributes.behavior ?? attributes.classification;
@@ -59,7 +63,8 @@ export function toClaim(
     hasMatched: hasMatchedEvidence(contribution, evidence),
     createdAt,
     validFrom: assertion.validFrom ?? null,
-    validTo: assertion.validTo ?? null,
+    validTo: assertion.validTo ?? (memoryKind === "node" ? rewordedAt : null),
+    isOutdated: rewordedAt !== null || hasEnded(contribution),
     ...(attributionAudit != null && { attributionAudit }),
   };
 }

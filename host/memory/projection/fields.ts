@@ -1,5 +1,6 @@
 import type { Assertion, ContributionRecord } from "#store";
 import { isOpinion } from "./corrections.ts";
+import { hasEnded } from "./standing.ts";
 
 /** The fields of a memory that have one value each. */
 const REPRESENTATIVE_FIELDS = [
@@ -94,7 +95,9 @@ export function joinedDescription(
   representative: string | null | undefined,
   valid: readonly ContributionRecord[],
 ): string {
-  const descriptions = [representative, ...valid.map(({ assertion }) => assertion.description)];
+  const standing = valid.filter((contribution) => !hasEnded(contribution));
+  const says = (standing.length > 0 ? standing : valid).map(({ assertion }) => assertion);
+  const descriptions = [representative, ...says.map(({ description }) => description)];
   const distinct = new Set(descriptions.map((description) => description?.trim()));
   return [...distinct].filter(Boolean).join("\n");
 }

@@ -171,6 +171,32 @@ test("different descriptions stand side by side, the representative's first", ()
   expect(indexText).toContain("N A");
 });
 
+test("words that the user has set stand alone, and a view that has ended speaks for nothing", () => {
+  const lives: Said = {
+    contribId: "a",
+    says: { name: "Mila", description: "Mila lives in Paris" },
+  };
+  const moved = { description: "Mila lives in Rome", fields: ["description"] };
+  const corrected = projected([lives, { contribId: "b", createdAt: "2028", ...user, says: moved }]);
+  expect(corrected.fields.description).toBe("Mila lives in Rome");
+  expect(corrected.claims).toMatchObject([{ validTo: "2028" }, { validTo: null }]);
+
+  const view = { assetClass: "cognition", kind: "opinion", assertedBy: "user" } as const;
+  const changed = projected([
+    {
+      contribId: "a",
+      says: { ...view, stance: "endorsed", description: "I'll outsource it", validTo: "2027" },
+    },
+    { contribId: "b", says: { ...view, stance: "opposed", description: "No, I won't" } },
+  ]);
+  expect(changed.fields).toMatchObject({ stance: "opposed", description: "No, I won't" });
+});
+
+test("a claim with an empty description reads as its name", () => {
+  const { claims } = projected([{ contribId: "a", says: { name: "N", description: " " } }]);
+  expect(claims[0]!.description).toBe("N");
+});
+
 test("an inference of the topic graph speaks for a memory whose text was not found", () => {
   const { fields, lifecycleStatus } = projected([
     { contribId: "a", ...unmatched, says: { ...discovery(), weight: 0.1, attributes: {} } },

@@ -12,6 +12,7 @@ import {
 import { correctedContributions } from "./corrections.ts";
 import { joinedDescription, mergedAttributes, representativeFields, unionOf } from "./fields.ts";
 import { compareSequence } from "./order.ts";
+import { hasEnded, setsWording, withHolders } from "./standing.ts";
 import type { ProjectedClaim, ProjectedFields, Projection, ProjectionInput } from "./projection.ts";
 
 /** Set by what supersedes or disputes a memory; no contribution brings it back. */
@@ -58,12 +59,21 @@ export function projectClaims(
 }
 
 function claimsOf(valid: readonly ContributionRecord[], evidence: EvidenceByContribution) {
-  return valid.filter((c) => !isMetadataOnly(c)).map((c) => toClaim(c, evidence));
+  const rewording = valid.findLastIndex(setsWording);
+  return valid.flatMap((contribution, at) => {
+    const rewordedAt = at < rewording ? valid[rewording]!.createdAt : null;
+    return isMetadataOnly(contribution) ? [] : toClaim(contribution, evidence, rewordedAt);
+  });
 }
 
-/** What counts of the contributions, in the order in which it speaks for the memory. */
-function validContributions(contributions: readonly ContributionRecord[]): ContributionRecord[] {
-  return correctedContributions(contributions).filter(isValid).toSorted(compareContributions);
+/** What counts of the contributions, in the order in which it speaks for the memory: views that ended come last. */
+function validContributions(contributions: readonly ContributionRecord[]) {
+  const valid = correctedContributions(contributions).filter(isValid);
+  return withHolders(
+    valid.toSorted(
+      (a, b) => Number(hasEnded(a)) - Number(hasEnded(b)) || compareContributions(a, b),
+    ),
+  );
 }
 
 function activeByContribution(evidence: readonly EvidenceRecord[]): EvidenceByContribution {
@@ -91,7 +101,8 @@ function representativeOf(
   valid: readonly ContributionRecord[],
   evidence: EvidenceByContribution,
 ): ContributionRecord | undefined {
-  const latestOfUser = valid.findLast(({ origin }) => origin === "user");
+  const ofUser = valid.filter(({ origin }) => origin === "user");
+  const latestOfUser = ofUser.findLast((c) => !hasEnded(c)) ?? ofUser.at(-1);
   if (latestOfUser) return latestOfUser;
   const [first] = valid;
   if (!first || hasMatchedEvidence(first, evidence)) return first;
@@ -114,12 +125,15 @@ function fieldsOf(
   const sensitiveCategories = unionOf(valid, "sensitiveCategories");
   const participants = unionOf(valid, "participants");
   const attributes = mergedAttributes(valid);
-  const description = joinedDescription(fields.description, valid);
+  // Words that the user has set stand alone.
+  const description = valid.some(setsWording)
+    ? fields.description?.trim()
+    : joinedDescription(fields.description, valid);
   if (aliases.length > 0) fields.aliases = aliases;
   if (sensitiveCategories.length > 0) fields.sensitiveCategories = sensitiveCategories;
   if (participants.length > 0) fields.participants = participants;
   if (Object.keys(attributes).length > 0) fields.attributes = attributes;
-  if (description) fields.description = description;
+  if (description !== undefined) fields.description = description;
   return fields;
 }
 

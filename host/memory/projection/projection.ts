@@ -53,6 +53,8 @@ export type ProjectedClaim = {
   createdAt: string;
   validFrom: string | null;
   validTo: string | null;
+  /** The user has put it in other words since, or no longer thinks so. */
+  isOutdated: boolean;
   /** The correction, inference or classification that decided whose claim it is; absent when none did. */
   attributionAudit?: unknown;
 };

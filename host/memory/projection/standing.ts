@@ -1,0 +1,45 @@
+import type { ContributionRecord } from "#store";
+import { isOpinion } from "./corrections.ts";
+
+// Which of a memory's contributions still say how things are. The others stay as its history.
+
+/** Whether its holder has given up the view. Where an event has a `validTo`, only what it tells has ended. */
+export function hasEnded({ assertion }: ContributionRecord): boolean {
+  return isOpinion(assertion) && Boolean(assertion.validTo);
+}
+
+/** Whether the user settles with it in which words the memory is told. */
+export function setsWording({ origin, assertion: { fields = [] } }: ContributionRecord): boolean {
+  return origin === "user" && (fields.includes("description") || fields.includes("body"));
+}
+
+/**
+ * The contributions, in which a rewording of the user's has the holder and the stance of what it rewords:
+ * who corrects "I like green tea" to black still says what the user likes. An assistant's view that the user
+ * has corrected is no longer the assistant's.
+ */
+export function withHolders(valid: readonly ContributionRecord[]): readonly ContributionRecord[] {
+  if (!valid.some(isRewording)) return valid;
+  const holds = ({ assertion }: ContributionRecord) => assertion.assertedBy !== undefined;
+  const ofUser = valid.findLast((c) => c.origin === "user" && holds(c));
+  const reworded = (ofUser ?? valid.find(holds))?.assertion;
+  if (!reworded || reworded.assertedBy === "assistant") return valid;
+  const { assetClass, kind, stance } = reworded;
+  const { assertedBy, assertedName, assertedEntityId, attributionBasis } = reworded;
+  const holder = { assertedBy, assertedName, assertedEntityId, attributionBasis };
+  return valid.map((contribution) => {
+    if (!isRewording(contribution)) return contribution;
+    const assertion = { assetClass, kind, stance, ...holder, ...contribution.assertion };
+    return { ...contribution, assertion };
+  });
+}
+
+function isRewording({ memoryKind, origin, assertion }: ContributionRecord): boolean {
+  const { name, description, assertedBy } = assertion;
+  return (
+    memoryKind === "node" &&
+    origin === "user" &&
+    assertedBy === undefined &&
+    (name !== undefined || description !== undefined)
+  );
+}

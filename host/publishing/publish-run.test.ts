@@ -271,6 +271,33 @@ test.each([
   ]);
 });
 
+test("a change of mind ends the earlier view, also when both are about one thing", () => {
+  const store = openTestStore();
+  const text = "I'll outsource it. Maybe not. No, I won't after all.";
+  const view = (id: string, stance: string, quote: string, more: object = {}) => ({
+    ...claim(id, "Outsourcing", quote, { assertedBy: "user", stance, description: quote, ...more }),
+    assetClass: "cognition",
+    kind: "opinion",
+  });
+  const first = view("o1", "endorsed", "I'll outsource it");
+  const second = view("o2", "opposed", "No, I won't after all", { supersedesRef: "o1" });
+  const chat = { mediaType: "conversation", ingestVia: "chat" } as const;
+  const { runId } = stagedRun(
+    store,
+    [{ text, chunk: { speakerRole: "user" }, assets: [first, second] }],
+    chat,
+  );
+  publishRun(store, runId);
+  expect(nodeNamed(store, "Outsourcing")).toMatchObject({
+    stance: "opposed",
+    description: "No, I won't after all",
+  });
+  expect(contributionsTo(store, "Outsourcing").map(({ assertion }) => assertion)).toMatchObject([
+    { stance: "endorsed", validTo: expect.any(String) },
+    { stance: "opposed" },
+  ]);
+});
+
 const relate = (to: string, scope?: object) => ({ relation: "supports", from: "a1", to, scope });
 
 test("one relation holds in several scopes; one that leads nowhere is left out", () => {

@@ -1,4 +1,5 @@
-import type { Assertion } from "#store";
+import type { Assertion, ContributionRecord } from "#store";
+import { isOpinionKind } from "#vocabulary";
 import type { PlacedAsset } from "./assets.ts";
 import { union } from "./saying.ts";
 import type { WindowPublication } from "./window-publication.ts";
@@ -15,8 +16,11 @@ export function linkStatements(window: WindowPublication, placed: readonly Place
     const events = (asset.eventRefs ?? []).map((reference) => run.eventOf(reference));
     const otherNode = (...nodeIds: (string | null | undefined)[]) =>
       nodeIds.find((nodeId) => nodeId && nodeId !== memoryId) ?? null;
+    const replacesOwnView = endEarlierViews(window, contribution, run.nodeOf(asset.supersedesRef));
     const linked: Assertion = {
       ...assertion,
+      // Who comes back to a view holds it again.
+      ...(replacesOwnView && assertion.validTo && { validTo: null }),
       assertedEntityId: run.entityOf(asset.assertedRef) ?? assertion.assertedEntityId ?? null,
       aboutEntityIds: union(
         assertion.aboutEntityIds,
@@ -31,4 +35,24 @@ export function linkStatements(window: WindowPublication, placed: readonly Place
     };
     if (JSON.stringify(linked) !== JSON.stringify(assertion)) window.revise(contribution, linked);
   }
+}
+
+/**
+ * Who thinks otherwise later in a record no longer holds what the record told before: "I'll outsource it …
+ * no, I won't after all." Both may be about one node. Whether anything has ended.
+ */
+function endEarlierViews(
+  window: WindowPublication,
+  { memoryId, assertion: view }: ContributionRecord,
+  supersededId: string | null,
+): boolean {
+  if (!supersededId || !isOpinionKind(view.kind ?? "")) return false;
+  const ended = window.run.statements
+    .onNode(supersededId)
+    .all.map((earlier) => ({ earlier, said: earlier.assertion }))
+    .filter(({ said }) => said.assertedBy === view.assertedBy && !said.validTo)
+    .filter(({ said }) => (said.assertedName ?? null) === (view.assertedName ?? null))
+    .filter(({ said }) => supersededId !== memoryId || said.stance !== view.stance);
+  for (const { earlier, said } of ended) window.revise(earlier, { ...said, validTo: window.at });
+  return ended.length > 0;
 }

@@ -37,7 +37,8 @@ export function confirmDictionaryEntry(
       beforeState: { aliases: node.aliases },
       afterState: { aliases: [...node.aliases, entry.term] },
     });
-    insertUserContribution(store, "node", target, { aliases: fresh }, snapshotId, changes);
+    const naming = { aliases: fresh, attributes: { metadataOnly: true } };
+    insertUserContribution(store, "node", target, naming, snapshotId, changes);
     reproject(store, "node", target, "dictionary-alias", changes);
     return { aliasWritten: true };
   });

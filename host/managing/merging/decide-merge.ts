@@ -107,10 +107,15 @@ function merge(
     keptId,
   );
 
-  const otherNames = [dropped.name, ...dropped.aliases];
-  for (const name of otherNames) confirmAliasEntry(store, name, keptId, now);
+  // What a model also called it ("the new boss") helps to find it, but doesn't mean it for good.
+  confirmAliasEntry(store, dropped.name, keptId, now);
   const isNew = (name: string) => normalizeName(name) !== normalizeName(kept.name);
-  const naming = { name: kept.name, aliases: otherNames.filter(isNew), fields: ["name"] };
+  const naming = {
+    name: kept.name,
+    aliases: [dropped.name, ...dropped.aliases].filter(isNew),
+    attributes: { metadataOnly: true },
+    fields: ["name"],
+  };
   insertUserContribution(store, "node", keptId, naming, snapshotId, changes);
 
   moveEdges(store, droppedId, keptId, changes);

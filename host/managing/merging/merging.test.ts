@@ -60,7 +60,8 @@ test("merged people leave one node that has everything of both", () => {
     lifecycleStatus: "active",
   });
   expect(store.evidence.listByMemory("node", "node_b", ["active"])).toHaveLength(3);
-  expect(store.dictionary.confirmedTargets("老三")).toEqual(["node_b"]);
+  expect(store.dictionary.confirmedTargets("张三")).toEqual(["node_b"]);
+  expect(store.dictionary.confirmedTargets("老三")).toEqual([]);
 
   const edges = store.graph.listEdges("node_b");
   expect(edges).toMatchObject([{ fromNodeId: "node_b", toNodeId: "node_c" }]);

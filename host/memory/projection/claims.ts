@@ -22,7 +22,7 @@ export function hasMatchedEvidence(
   });
 }
 
-/** A change of class or kind that says nothing about the content. */
+/** A change of class, kind or names that says nothing about the content. */
 export function isMetadataOnly({ assertion }: ContributionRecord): boolean {
   return assertion.attributes?.metadataOnly === true;
 }

@@ -1,6 +1,7 @@
 import { reproject, withMemoryTx, type MemoryTxResult } from "#memory";
 import type { MemoryEventRecord, SqliteStoreImpl } from "#store";
 import type { CallPolicy } from "#vocabulary";
+import { alignAttitudes } from "./judgements/follow-memory.ts";
 import { managementContext, type ManagementInput } from "./management.ts";
 import { NOT_APPLIED, type OperationResult } from "./operate-node.ts";
 import { chosenPolicy } from "./restriction.ts";
@@ -84,6 +85,7 @@ export function restrictEvent(
       afterState: { callPolicy },
     });
     store.memory.patchEvent(eventId, { callPolicy });
+    alignAttitudes(store, "event", eventId, changes);
     reproject(store, "event", eventId, "user:restrict", changes);
     return { applied: true, snapshotId, contribId: null };
   });

@@ -274,13 +274,11 @@ test.each([
 test("a change of mind ends the earlier view, also when both are about one thing", () => {
   const store = openTestStore();
   const text = "I'll outsource it. Maybe not. No, I won't after all.";
-  const view = (id: string, stance: string, quote: string, more: object = {}) => ({
-    ...claim(id, "Outsourcing", quote, { assertedBy: "user", stance, description: quote, ...more }),
-    assetClass: "cognition",
-    kind: "opinion",
-  });
-  const first = view("o1", "endorsed", "I'll outsource it");
-  const second = view("o2", "opposed", "No, I won't after all", { supersedesRef: "o1" });
+  const [yes, no] = ["I'll outsource it", "No, I won't after all"];
+  const view = { assetClass: "cognition", kind: "opinion", assertedBy: "user" };
+  const first = claim("o1", "Outsourcing", yes!, { ...view, stance: "endorsed", description: yes });
+  const change = { ...view, stance: "opposed", description: no, supersedesRef: "o1" };
+  const second = claim("o2", "Outsourcing", no!, change);
   const chat = { mediaType: "conversation", ingestVia: "chat" } as const;
   const { runId } = stagedRun(
     store,

@@ -39,7 +39,7 @@ export type AttitudeResult = {
 };
 
 /** The user's present attitude to a memory, as the settings keep it. */
-type CurrentAttitude = AttitudeResult & { stance: AttitudeInput["stance"]; reason: string };
+export type CurrentAttitude = AttitudeResult & { stance: AttitudeInput["stance"]; reason: string };
 
 /** The setting that keeps the attitude to a memory. */
 export function attitudeKey(kind: Memory["kind"], id: string): string {
@@ -148,7 +148,7 @@ function opinionAbout(
 }
 
 /** What the user thought before stays in the history, with the time for which it held. */
-function endPeriod(
+export function endPeriod(
   store: SqliteStoreImpl,
   previous: Memory,
   supersededBy: string,

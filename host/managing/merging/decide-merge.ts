@@ -11,6 +11,7 @@ import type { SourceAttribution } from "#publishing";
 import { nowIso, type MergeCandidate, type NodeRecord, type SqliteStoreImpl } from "#store";
 import { normalizeName } from "#text";
 import { confirmAliasEntry } from "../alias-entry.ts";
+import { alignAttitudes, moveAttitude } from "../judgements/follow-memory.ts";
 import { ManagementRefusal } from "../management.ts";
 import { snapshot } from "../snapshot.ts";
 import { managingMessages } from "../texts.ts";
@@ -126,6 +127,7 @@ function merge(
     now,
   );
   repointAttributions(store, droppedId, keptId);
+  moveAttitude(store, droppedId, keptId, changes);
   if (kept.assetClass === "entity") moveEntityMarks(store, droppedId, keptId);
   else reconcileMergedNode(store, { droppedId, keptId, now }, changes);
   store.dictionary.repointNode(droppedId, keptId);
@@ -138,6 +140,7 @@ function merge(
   // What was sensitive or forgotten stays so under the other name.
   const callPolicy = tighterPolicy(kept.callPolicy, dropped.callPolicy);
   store.graph.patchNode(keptId, { callPolicy });
+  alignAttitudes(store, "node", keptId, changes);
   reproject(store, "node", keptId, "merge", changes);
 }
 

@@ -3,7 +3,12 @@ import { reproject, withMemoryTx } from "#memory";
 import { newId, type MergeCandidate, type SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
 import { openTestStore } from "#test/samples/store";
-import { confirmAttribution, confirmDictionaryEntry, decideMerge } from "../index.ts";
+import {
+  confirmAttribution,
+  confirmDictionaryEntry,
+  decideMerge,
+  recordAttitude,
+} from "../index.ts";
 
 const PERSON = { name: "张三", assetClass: "entity", kind: "person" } as const;
 
@@ -86,6 +91,23 @@ test("what is sensitive stays so when it is merged into something that is not", 
   decideMerge(store, candidateId, "confirmed", "node_b");
   expect(store.graph.getNode("node_b")!.callPolicy).toBe("soft_only");
   expect(store.graph.listEdges("node_b")).toMatchObject([{ callPolicy: "soft_only" }]);
+});
+
+test("the user's attitude to a merged person is one to the person that stays; the later one holds", () => {
+  const store = openTestStore();
+  const candidateId = twoPeople(store);
+  const judge = (targetId: string, stance: "endorsed" | "opposed") =>
+    recordAttitude(store, { targetKind: "node", targetId, stance }).result.nodeId;
+  const kept = judge("node_b", "endorsed");
+  const moved = judge("node_a", "opposed");
+  decideMerge(store, candidateId, "confirmed", "node_b");
+  expect(store.graph.getNode(kept)).toMatchObject({
+    lifecycleStatus: "superseded",
+    supersededBy: moved,
+  });
+  const relations = store.graph.listEdges(moved).map(({ toNodeId }) => toNodeId);
+  expect(relations).toEqual(["node_b"]);
+  expect(judge("node_b", "opposed")).toBe(moved);
 });
 
 test("only things of one kind are merged", () => {

@@ -20,9 +20,8 @@ export function setsWording({ origin, assertion: { fields = [] } }: Contribution
  */
 export function withHolders(valid: readonly ContributionRecord[]): readonly ContributionRecord[] {
   if (!valid.some(isRewording)) return valid;
-  const holds = ({ assertion }: ContributionRecord) => assertion.assertedBy !== undefined;
-  const ofUser = valid.findLast((c) => c.origin === "user" && holds(c));
-  const reworded = (ofUser ?? valid.find(holds))?.assertion;
+  const ofUser = valid.findLast((c) => c.origin === "user" && hasHolder(c));
+  const reworded = (ofUser ?? valid.find(hasHolder))?.assertion;
   if (!reworded || reworded.assertedBy === "assistant") return valid;
   const { assetClass, kind, stance } = reworded;
   const { assertedBy, assertedName, assertedEntityId, attributionBasis } = reworded;
@@ -32,6 +31,10 @@ export function withHolders(valid: readonly ContributionRecord[]): readonly Cont
     const assertion = { assetClass, kind, stance, ...holder, ...contribution.assertion };
     return { ...contribution, assertion };
   });
+}
+
+function hasHolder({ assertion }: ContributionRecord): boolean {
+  return assertion.assertedBy !== undefined;
 }
 
 function isRewording({ memoryKind, origin, assertion }: ContributionRecord): boolean {

@@ -12,7 +12,7 @@ import {
 import { correctedContributions } from "./corrections.ts";
 import { joinedDescription, mergedAttributes, representativeFields, unionOf } from "./fields.ts";
 import { compareSequence } from "./order.ts";
-import { hasEnded, setsWording, withHolders } from "./standing.ts";
+import { hasEnded, rewordedIn, setsWording, withHolders } from "./standing.ts";
 import type { ProjectedClaim, ProjectedFields, Projection, ProjectionInput } from "./projection.ts";
 
 /** Set by what supersedes or disputes a memory; no contribution brings it back. */
@@ -31,7 +31,7 @@ export function project({ contributions, evidence, existing }: ProjectionInput):
     .flatMap(({ contribId }) => activeEvidence.get(contribId) ?? [])
     .map(({ evidenceId }) => evidenceId);
   const fields = fieldsOf(valid, representative, userLockedFields, evidenceIds);
-  const claims = claimsOf(valid, activeEvidence);
+  const claims = claimsOf(contributions, valid, activeEvidence);
   const ended = TERMINAL.find((status) => status === existing?.lifecycleStatus);
   const candidateReason = ended ? null : candidateReasonOf(valid, representative, claims, fields);
 
@@ -55,14 +55,20 @@ export function projectClaims(
   contributions: readonly ContributionRecord[],
   evidence: readonly EvidenceRecord[],
 ): ProjectedClaim[] {
-  return claimsOf(validContributions(contributions), activeByContribution(evidence));
+  const valid = validContributions(contributions);
+  return claimsOf(contributions, valid, activeByContribution(evidence));
 }
 
-function claimsOf(valid: readonly ContributionRecord[], evidence: EvidenceByContribution) {
-  const rewording = valid.findLastIndex(setsWording);
-  return valid.flatMap((contribution, at) => {
-    const rewordedAt = at < rewording ? valid[rewording]!.createdAt : null;
-    return isMetadataOnly(contribution) ? [] : toClaim(contribution, evidence, rewordedAt);
+function claimsOf(
+  contributions: readonly ContributionRecord[],
+  valid: readonly ContributionRecord[],
+  evidence: EvidenceByContribution,
+) {
+  const isReworded = rewordedIn(contributions, valid);
+  const rewordedAt = valid.findLast(setsWording)?.createdAt ?? null;
+  return valid.flatMap((contribution) => {
+    if (isMetadataOnly(contribution)) return [];
+    return toClaim(contribution, evidence, isReworded(contribution) ? rewordedAt : null);
   });
 }
 

@@ -14,6 +14,25 @@ export function setsWording({ origin, assertion: { fields = [] } }: Contribution
 }
 
 /**
+ * Tells which contributions the user has put in other words: those of before, and what the same records say
+ * again when they are read anew. `contributions` are those of the memory in any status.
+ */
+export function rewordedIn(
+  contributions: readonly ContributionRecord[],
+  valid: readonly ContributionRecord[],
+): (contribution: ContributionRecord) => boolean {
+  const at = valid.findLastIndex(setsWording);
+  if (at < 0) return () => false;
+  const { createdAt } = valid[at]!;
+  const before = new Set(valid.slice(0, at));
+  const known = contributions.filter((contribution) => contribution.createdAt < createdAt);
+  const sourceIds = new Set(known.map(({ sourceId }) => sourceId));
+  return (contribution) =>
+    before.has(contribution) ||
+    (contribution.origin === "extract" && sourceIds.has(contribution.sourceId));
+}
+
+/**
  * The contributions, in which a rewording of the user's has the holder and the stance of what it rewords:
  * who corrects "I like green tea" to black still says what the user likes. An assistant's view that the user
  * has corrected is no longer the assistant's.

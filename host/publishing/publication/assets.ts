@@ -5,6 +5,7 @@ import { normalizeName } from "#text";
 import type { EntityKind } from "#vocabulary";
 import type { StagedAsset } from "../staging/staged-window.ts";
 import { classify, sayingOf } from "./classified-asset.ts";
+import { keepHolder } from "./keep-holder.ts";
 import { mergeAssertionInto, restatementBaseOf } from "./merge-assertion.ts";
 import { union, type Saying } from "./saying.ts";
 import type { WindowPublication } from "./window-publication.ts";
@@ -79,7 +80,9 @@ function joinNode(
     // Whether it says the same in other words is decided once the whole run is published.
     ...(base && { restatement: { of: restatementBaseOf(base), state: "pending" } }),
   };
-  return window.contribute("node", nodeId, { ...saying, attributes }, quotes);
+  const contribution = window.contribute("node", nodeId, { ...saying, attributes }, quotes);
+  keepHolder(run, contribution);
+  return contribution;
 }
 
 /** The run speaks of something for the first time. */
@@ -90,7 +93,12 @@ function openNode(
   saying: Saying,
 ): ContributionRecord {
   const { run, outcome } = window;
-  const { nodeId, isNew, identityAmbiguous, mergeCandidates } = identify(window, staged, asset);
+  const { nodeId, isNew, identityAmbiguous, mergeCandidates } = identify(
+    window,
+    staged,
+    asset,
+    run.saidBefore("node", saying),
+  );
   for (const { otherId, reason } of mergeCandidates) {
     run.store.merges.propose({
       candidateId: newId("merge"),
@@ -103,33 +111,46 @@ function openNode(
       decidedAt: null,
     });
   }
-  const attributes = { ...saying.attributes, ...(identityAmbiguous && { identityAmbiguous }) };
+  // The user may have answered when an earlier reading asked.
+  const isOpen = identityAmbiguous && run.store.merges.isPending(nodeId, "model_link");
+  const attributes = { ...saying.attributes, ...(isOpen && { identityAmbiguous }) };
   // A known entity keeps its name, and is found by the one that this record gives it too.
   const isRenamed = !isNew && normalizeName(run.nameOf(nodeId)) !== normalizeName(asset.name);
   const aliases = isRenamed ? union([asset.name], saying.aliases) : saying.aliases;
   const says = { ...saying, attributes, aliases };
   const contribution = window.contribute("node", nodeId, says, staged.quotes);
+  keepHolder(run, contribution);
   outcome.nodeIds.push(nodeId);
   // Later entities find this one by the names in its row.
   if (isNew && asset.assetClass === "entity") run.writeRow(contribution, window.reason);
   return contribution;
 }
 
+/** `saidBeforeId`: the node in which an earlier reading of the record said the same. */
 function identify(
   { run: { store } }: WindowPublication,
   { localId }: StagedAsset,
   { assetClass, kind, name, aliases, scope, existingAssetRef }: AssetChange,
+  saidBeforeId: string | null,
 ): EntityResolution {
   const existingRef = existingAssetRef ?? null;
   if (assetClass === "entity") {
     const mention = { localId, name, aliases, domain: scope?.domain, existingRef };
-    return resolveEntity(store, { ...mention, kind: kind as EntityKind });
+    const resolved = resolveEntity(store, { ...mention, kind: kind as EntityKind });
+    if (!resolved.isNew || !saidBeforeId) return resolved;
+    const mergeCandidates = resolved.mergeCandidates.filter(
+      ({ otherId }) => otherId !== saidBeforeId,
+    );
+    return { ...resolved, nodeId: saidBeforeId, isNew: false, mergeCandidates };
   }
   const isLinked = existingRef !== null && store.graph.getNode(existingRef) !== null;
   return {
-    nodeId: newId("node"),
-    isNew: true,
+    nodeId: saidBeforeId ?? newId("node"),
+    isNew: !saidBeforeId,
     identityAmbiguous: false,
-    mergeCandidates: isLinked ? [{ otherId: existingRef, reason: "model_link" }] : [],
+    mergeCandidates:
+      isLinked && existingRef !== saidBeforeId
+        ? [{ otherId: existingRef, reason: "model_link" }]
+        : [],
   };
 }

@@ -24,7 +24,8 @@ function publishEvent(window: WindowPublication, staged: StagedEvent): Contribut
   const saying = sayingOf(window, staged);
   const told = window.run.events.get(eventKeyOf(saying));
   if (!told) {
-    const contribution = window.contribute("event", newId("event"), saying, quotes);
+    const eventId = window.run.saidBefore("event", saying) ?? newId("event");
+    const contribution = window.contribute("event", eventId, saying, quotes);
     window.outcome.eventIds.push(contribution.memoryId);
     return contribution;
   }

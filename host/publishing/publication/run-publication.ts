@@ -4,6 +4,8 @@ import type { Run } from "../runs/run.ts";
 import { eventKeyOf } from "./event-key.ts";
 import { originOf, type RecordOrigin } from "./record-origin.ts";
 import { RunReferences } from "./references.ts";
+import { memoriesOf } from "./said-again.ts";
+import type { Saying } from "./saying.ts";
 import { mergedNamesOf, RunStatements } from "./statements.ts";
 
 /**
@@ -19,6 +21,9 @@ export class RunPublication {
   readonly statements = new RunStatements();
   /** The run's events by their keys. */
   readonly events = new Map<string, ContributionRecord>();
+  /** Earlier runs have read the same text. */
+  readonly isReadAgain: boolean;
+  readonly #saidBefore: ReturnType<typeof memoriesOf>;
   readonly #unwritten = new Map<string, { memory: MemoryRef; reason: string }>();
 
   constructor(store: SqliteStoreImpl, run: Run, changes: ChangeAccumulator) {
@@ -30,6 +35,10 @@ export class RunPublication {
     for (const said of store.contributions.listByRun(run.runId, ["provisional", "active"])) {
       this.remember(said);
     }
+    // An increment reads only what is new.
+    const others = run.kind === "increment" ? [] : earlierReadings(store, run);
+    this.isReadAgain = others.length > 0;
+    this.#saidBefore = memoriesOf(others);
   }
 
   /** Takes in a contribution, or what a known one has gained. */
@@ -41,6 +50,15 @@ export class RunPublication {
     for (const name of [assertion.name ?? "", ...mergedNamesOf(contribution)]) {
       this.references.nameInRun(name, memoryId);
     }
+  }
+
+  /**
+   * The memory in which an earlier reading of the record said the same: what the user has changed in it, or
+   * thinks of it, holds for the new reading too.
+   */
+  saidBefore(memoryKind: "node" | "event", assertion: Saying): string | null {
+    const memory = this.#saidBefore({ memoryKind, assertion: { ...assertion, evidenceIds: [] } });
+    return memory && this.#exists(memory) ? memory.memoryId : null;
   }
 
   /** The memory that a model's id or name means; null when there is none. */
@@ -101,4 +119,10 @@ export class RunPublication {
     const { graph, memory } = this.store;
     return (memoryKind === "node" ? graph.getNode(memoryId) : memory.get(memoryId)) !== null;
   }
+}
+
+function earlierReadings(store: SqliteStoreImpl, { runId, sourceId }: Run): ContributionRecord[] {
+  return store.contributions
+    .listBySource(sourceId, ["active"])
+    .filter((contribution) => contribution.origin === "extract" && contribution.runId !== runId);
 }

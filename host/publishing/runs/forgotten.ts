@@ -1,7 +1,6 @@
-import type { ContributionRecord, MemoryRef, RunRecord, SqliteStoreImpl } from "#store";
+import type { MemoryRef, RunRecord, SqliteStoreImpl } from "#store";
 import type { CallPolicy } from "#vocabulary";
-import { eventKeyOf } from "../publication/event-key.ts";
-import { RunStatements } from "../publication/statements.ts";
+import { memoriesOf } from "../publication/said-again.ts";
 import { tighten } from "../tighten.ts";
 
 /**
@@ -28,26 +27,6 @@ export function keepForgotten(
     else if (callPolicy === "restricted") standing.add(earlier.contribId);
   }
   return standing;
-}
-
-/** Finds the memory in which these contributions say what an earlier one said. */
-function memoriesOf(said: readonly ContributionRecord[]) {
-  const statements = new RunStatements();
-  const events = new Map<string, MemoryRef>();
-  for (const contribution of said) {
-    if (contribution.memoryKind === "node") statements.add(contribution);
-    if (contribution.memoryKind === "event") events.set(keyOf(contribution), contribution);
-  }
-  return (earlier: ContributionRecord): MemoryRef | null => {
-    if (earlier.memoryKind === "event") return events.get(keyOf(earlier)) ?? null;
-    const memoryId = statements.findNode(earlier.assertion, null);
-    return memoryId ? { memoryKind: "node", memoryId } : null;
-  };
-}
-
-/** Each reading of a record may have a node of its own for the one whose event it is. */
-function keyOf({ assertion }: ContributionRecord): string {
-  return eventKeyOf({ ...assertion, subjectId: null });
 }
 
 function policyOf(

@@ -276,9 +276,9 @@ test("a change of mind ends the earlier view, also when both are about one thing
   const text = "I'll outsource it. Maybe not. No, I won't after all.";
   const [yes, no] = ["I'll outsource it", "No, I won't after all"];
   const view = { assetClass: "cognition", kind: "opinion", assertedBy: "user" };
-  const first = claim("o1", "Outsourcing", yes!, { ...view, stance: "endorsed", description: yes });
+  const first = claim("o1", "Outsourcing", yes, { ...view, stance: "endorsed", description: yes });
   const change = { ...view, stance: "opposed", description: no, supersedesRef: "o1" };
-  const second = claim("o2", "Outsourcing", no!, change);
+  const second = claim("o2", "Outsourcing", no, change);
   const chat = { mediaType: "conversation", ingestVia: "chat" } as const;
   const { runId } = stagedRun(
     store,

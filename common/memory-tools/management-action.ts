@@ -84,12 +84,12 @@ export const MemoryManagementAction = z.discriminatedUnion("type", [
   }),
   z.object({
     type: z.literal("reference").describe("处理一条支持或反驳关系：移除、掉转方向、恢复。"),
-    edgeId: id,
+    edgeId: id.describe("get_node 的 related 里有。"),
     operation: z.enum(["remove", "flip", "restore"]),
   }),
   z.object({
-    type: z.literal("remove_discovery").describe("去掉一条自动发现的关联。"),
-    discoveryId: id,
+    type: z.literal("remove_discovery").describe("去掉一条自动发现的关联（related_to）。"),
+    discoveryId: id.describe("这条关联的 edgeId。"),
   }),
   z.object({
     type: z.literal("material").describe("把事件标为素材，或取消标记。"),

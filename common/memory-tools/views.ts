@@ -198,6 +198,8 @@ export type RecallMeta = z.infer<typeof RecallMeta>;
 /** A neighbour of a node; "out" leads from the node that was read to the neighbour. */
 export const RelatedNode = z.object({
   nodeId: text,
+  /** Of the relation itself, by which it can be corrected. */
+  edgeId: text,
   name: text,
   assetClass: z.enum(AssetClass),
   kind: text,

@@ -39,7 +39,8 @@ function neighbour(reader: HitContext, edge: EdgeRecord, nodeId: string): Relate
   const other = reader.store.graph.getNode(otherId);
   if (!other || !isNameable(other, reader)) return null;
   const { name, assetClass, kind } = other;
+  const { edgeId, relation } = edge;
   const needsGate = reader.external === true || assetClass === "nav";
   if (needsGate && !buildNodeHit(reader, other).allowed) return null;
-  return { nodeId: otherId, name, assetClass, kind, relation: edge.relation, direction };
+  return { nodeId: otherId, edgeId, name, assetClass, kind, relation, direction };
 }

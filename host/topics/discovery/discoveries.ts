@@ -75,7 +75,10 @@ export function decideDiscovery(
   return record?.status === "active" && accessible(gateContext(store), record) ? record : null;
 }
 
-function discoveryById(store: SqliteStoreImpl, discoveryId: string): DiscoveryItem | null {
-  const digest = /^discovery_([0-9a-f]{64})$/.exec(discoveryId)?.[1];
-  return digest ? storedDiscovery(store, digest) : null;
+/** By its own id, or by that of its link, which is all that a card or a tool shows of it. */
+function discoveryById(store: SqliteStoreImpl, id: string): DiscoveryItem | null {
+  const edge = store.graph.getEdge(id);
+  const digest = edge ? digestOf(edge) : /^discovery_([0-9a-f]{64})$/.exec(id)?.[1];
+  const discovery = digest ? storedDiscovery(store, digest) : null;
+  return edge && discovery?.edgeId !== id ? null : discovery;
 }

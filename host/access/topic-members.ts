@@ -11,7 +11,7 @@ type Membership = { dissolved?: boolean; memberRefs?: MemberRef[]; memberIds?: s
 
 /** The members of a topic, whoever may see them. */
 export function getTopicMembers(store: SqliteStoreImpl, topicId: string): MemberRef[] {
-  const state = store.settings.get(TOPIC_STATE_PREFIX + topicId) as Membership | null;
+  const state = store.settings.get(`${TOPIC_STATE_PREFIX}${topicId}`) as Membership | null;
   if (state?.dissolved) return [];
   const members =
     state?.memberRefs ?? (state?.memberIds ?? linkedMembers(store, topicId)).map(toNodeRef);

@@ -9,7 +9,7 @@ const NOTE = "staged-original:";
  * it: should the program end before anybody decides on the file, it isn't kept for good.
  */
 export function holdOriginal(store: SqliteStoreImpl, uri: string): () => void {
-  store.settings.set(NOTE + uri, true);
+  store.settings.set(`${NOTE}${uri}`, true);
   return holdBlobs([uri]);
 }
 
@@ -19,6 +19,6 @@ export function dropUnusedOriginals(store: SqliteStoreImpl): void {
     const noted = [...store.settings.withPrefix(NOTE).keys()].map((key) => key.slice(NOTE.length));
     const free = noted.filter((uri) => !isBlobHeld(uri));
     releaseBlobs(store, free);
-    store.transaction(() => free.forEach((uri) => store.settings.delete(NOTE + uri)));
+    store.transaction(() => free.forEach((uri) => store.settings.delete(`${NOTE}${uri}`)));
   });
 }

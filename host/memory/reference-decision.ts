@@ -2,6 +2,7 @@ import {
   deriveRelationId,
   type ContributionRecord,
   type EdgeRecord,
+  type SettingKey,
   type SqliteStoreImpl,
 } from "#store";
 import type { CallPolicy } from "#vocabulary";
@@ -18,7 +19,7 @@ export type ReferenceDecision = {
 };
 
 /** The setting that keeps an edge's decision, also while no contribution of the edge is left. */
-export function referenceDecisionKey(edge: EdgeEnds): string {
+export function referenceDecisionKey(edge: EdgeEnds): SettingKey {
   const { fromNodeId, toNodeId, relation, scope } = edge;
   return `graph-growth:reference:${deriveRelationId(fromNodeId, toNodeId, relation, scope)}`;
 }

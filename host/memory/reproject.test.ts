@@ -155,7 +155,7 @@ test("a reference stays removed until the user restores it, and its policy never
     relationId: deriveRelationId("a", "b", "supports", { level: "task" }),
   });
 
-  const setting = `graph-growth:reference:${edge()!.relationId}`;
+  const setting = `graph-growth:reference:${edge()!.relationId}` as const;
   store.settings.set(setting, { removed: true, revision: 5, callPolicy: "soft_only" });
   reproject(store, EDGE);
   expect(edge()).toMatchObject({ status: "expired", callPolicy: "soft_only", version: 2 });

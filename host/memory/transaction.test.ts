@@ -18,7 +18,7 @@ function openWithListener() {
   stopListening = onMemoryChanged((event) => heard.push(event));
   const write = (key: string) =>
     withMemoryTx(store, `write:${key}`, (changes) => {
-      store.settings.set(key, true);
+      store.settings.set(`memory-presentation:${key}`, true);
       changes.add({ nodeIds: [key, key], sourceIds: [] });
       changes.add({ nodeIds: [key], eventIds: ["event"] });
     });
@@ -51,12 +51,12 @@ test("a write that fails halfway or touches no memory leaves revision, log and l
   const { store, heard } = openWithListener();
   const before = store.changes.currentRevision();
   const fail = (changes: ChangeAccumulator) => {
-    store.settings.set("half", true);
+    store.settings.set("profile", true);
     changes.add({ nodeIds: ["a"] });
     throw new Error("halfway");
   };
   expect(() => withMemoryTx(store, "fails", fail)).toThrow("halfway");
-  expect(store.settings.get("half")).toBeNull();
+  expect(store.settings.get("profile")).toBeNull();
   expect(withMemoryTx(store, "nothing", () => 7)).toMatchObject({ result: 7, revision: before });
   expect(store.changes.listSince(0)).toEqual([]);
   expect(heard).toEqual([]);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ChunkRecord, SourceRecord } from "#store";
+import type { ChunkRecord, SettingKey, SourceRecord } from "#store";
 import { stagedRun } from "#test/samples/run";
 import { openTestStore } from "#test/samples/store";
 import { publishRun, sourceAttributionKey } from "./index.ts";
@@ -14,7 +14,7 @@ function publishClaimed(
   settings: Record<string, unknown> = {},
 ) {
   const store = openTestStore();
-  for (const [key, value] of Object.entries(settings)) store.settings.set(key, value);
+  for (const [key, value] of Object.entries(settings)) store.settings.set(key as SettingKey, value);
   const evidence = [{ quote: TEXT }];
   const own = { assertedBy: "user", attributionBasis: "explicit", stance: "endorsed" };
   const asset = { id: "a1", assetClass: "cognition", kind: "opinion", name: "秋天最好", evidence };

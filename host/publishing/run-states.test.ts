@@ -143,22 +143,22 @@ test("what is written alongside a run's completion stands or falls with it", () 
   const before = store.changes.currentRevision();
   const finish = (fails: boolean) =>
     completeRun(store, runId, ({ status }) => {
-      store.settings.set("cursor", status);
+      store.settings.set("profile", status);
       if (fails) throw new Error("no room left");
     });
   expect(() => finish(true)).toThrow("no room left");
   expect(requireRun(store, runId).status).toBe("running");
   expect(memoriesOf(store, runId)[0]![0]).toBe("provisional");
-  expect([store.settings.get("cursor"), store.changes.currentRevision()]).toEqual([null, before]);
+  expect([store.settings.get("profile"), store.changes.currentRevision()]).toEqual([null, before]);
 
   finish(false);
-  expect([store.settings.get("cursor"), store.changes.currentRevision()]).toEqual([
+  expect([store.settings.get("profile"), store.changes.currentRevision()]).toEqual([
     "done",
     before + 1,
   ]);
-  store.settings.delete("cursor");
+  store.settings.delete("profile");
   finish(false);
-  expect(store.settings.get("cursor")).toBeNull();
+  expect(store.settings.get("profile")).toBeNull();
 });
 
 const REFUSED = "refused";

@@ -1,4 +1,4 @@
-import type { Assertion, SqliteStoreImpl } from "#store";
+import type { Assertion, SettingKey, SqliteStoreImpl } from "#store";
 import { normalizeName } from "#text";
 import type { AssertedBy } from "#vocabulary";
 
@@ -13,7 +13,7 @@ export type SourceAttribution = {
 export type NamedHolder = Pick<Assertion, "assertedBy" | "assertedName" | "attributes">;
 
 /** The setting that keeps the attribution; null when the record gives the holder no name. */
-export function sourceAttributionKey(sourceId: string, assertion: NamedHolder): string | null {
+export function sourceAttributionKey(sourceId: string, assertion: NamedHolder): SettingKey | null {
   const name = holderNameOf(assertion);
   return name ? `source-attribution:${sourceId}:${normalizeName(name)}` : null;
 }

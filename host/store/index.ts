@@ -50,6 +50,7 @@ export {
   schemaMessages,
   storedVersion,
 } from "./open.ts";
+export { settingsThat, type SettingKey } from "./setting-keys.ts";
 export type { PlovikMeetingState, PlovikRevisionRecord } from "./records/plovik.ts";
 export type { OperationSnapshot, Redaction } from "./provenance/privacy.ts";
 export {

@@ -1,20 +1,21 @@
 import { parseJson, toJson } from "./sql/columns.ts";
 import type { SqlDatabase, SqlStatement } from "./sql/driver.ts";
 import { nowIso } from "./ids.ts";
+import type { SettingKey } from "./setting-keys.ts";
 
 /** Holds for the settings whose key begins with `@prefix`. */
 export const HAS_PREFIX = "key >= @prefix AND key < @prefix || char(0x10FFFF)";
 
-type SettingRow = { key: string; value: string };
+type SettingRow = { key: SettingKey; value: string };
 
-/** Settings and small states of many features: one JSON value per key, each feature under its own prefix. */
+/** Settings and small states of many features: one JSON value per key; `setting-keys.ts` lists them. */
 export class SqliteSettingsStore {
   readonly #get: SqlStatement<SettingRow>;
   readonly #set: SqlStatement;
   readonly #delete: SqlStatement;
   readonly #all: SqlStatement<SettingRow>;
   readonly #range: SqlStatement<SettingRow>;
-  readonly #keys: SqlStatement<{ key: string }>;
+  readonly #keys: SqlStatement<Pick<SettingRow, "key">>;
 
   constructor(db: SqlDatabase) {
     this.#get = db.prepare("SELECT key, value FROM settings WHERE key = ?");
@@ -29,24 +30,24 @@ export class SqliteSettingsStore {
   }
 
   /** Null when the key is missing. */
-  get(key: string): unknown {
+  get(key: SettingKey): unknown {
     return parseJson<unknown>(this.getJson(key), null);
   }
 
-  set(key: string, value: unknown): void {
+  set(key: SettingKey, value: unknown): void {
     this.setJson(key, toJson(value));
   }
 
   /** A value as it is stored, for one so large that another thread parses and writes its JSON. */
-  getJson(key: string): string | undefined {
+  getJson(key: SettingKey): string | undefined {
     return this.#get.get(key)?.value;
   }
 
-  setJson(key: string, json: string): void {
+  setJson(key: SettingKey, json: string): void {
     this.#set.run(key, json, nowIso());
   }
 
-  delete(key: string): void {
+  delete(key: SettingKey): void {
     this.#delete.run(key);
   }
 
@@ -55,16 +56,16 @@ export class SqliteSettingsStore {
   }
 
   /** Every setting whose key begins with the prefix, in the order of the keys; or only those whose JSON holds a text. */
-  withPrefix(prefix: string, containing = ""): Map<string, unknown> {
+  withPrefix(prefix: SettingKey, containing = ""): Map<SettingKey, unknown> {
     return new Map(this.#range.all({ prefix, containing }).map(parsed));
   }
 
   /** What stands behind the prefix in the keys of the same settings, without reading those. */
-  idsUnder(prefix: string): string[] {
+  idsUnder(prefix: SettingKey): string[] {
     return this.#keys.all({ prefix }).map(({ key }) => key.slice(prefix.length));
   }
 }
 
-function parsed({ key, value }: SettingRow): [key: string, value: unknown] {
+function parsed({ key, value }: SettingRow): [key: SettingKey, value: unknown] {
   return [key, parseJson<unknown>(value, null)];
 }

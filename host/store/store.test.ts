@@ -36,15 +36,15 @@ test("a durable transaction syncs to the disk and leaves the connection as it wa
 
 test("settings are read one by one, all together and by prefix", () => {
   const { settings } = openTestStore();
-  settings.set("usage:b", { n: 1 });
-  settings.set("usage:a", null);
-  settings.set("usagf", "other");
-  expect(settings.get("usage:b")).toEqual({ n: 1 });
-  expect(settings.get("usage:a")).toBeNull();
-  expect([...settings.withPrefix("usage:")]).toEqual([
-    ["usage:a", null],
-    ["usage:b", { n: 1 }],
+  settings.set("memory-usage:b", { n: 1 });
+  settings.set("memory-usage:a", null);
+  settings.set("profile", "other");
+  expect(settings.get("memory-usage:b")).toEqual({ n: 1 });
+  expect(settings.get("memory-usage:a")).toBeNull();
+  expect([...settings.withPrefix("memory-usage:")]).toEqual([
+    ["memory-usage:a", null],
+    ["memory-usage:b", { n: 1 }],
   ]);
-  settings.delete("usage:a");
-  expect(settings.all()).toEqual({ "usage:b": { n: 1 }, usagf: "other" });
+  settings.delete("memory-usage:a");
+  expect(settings.all()).toEqual({ "memory-usage:b": { n: 1 }, profile: "other" });
 });

@@ -22,8 +22,8 @@ test("one thread answers from what is committed, in the caller's language, and c
   const first = await withLocale("en", () => thread.ask(store, "surroundings"));
   expect(first.locale).toBe("en");
   for (const value of ["old", "new"]) {
-    store.settings.set("key", value);
-    expect(await thread.ask(store, "setting", "key")).toBe(value);
+    store.settings.set("profile", value);
+    expect(await thread.ask(store, "setting", "profile")).toBe(value);
   }
   await expect(thread.ask(store, "write")).rejects.toThrow("readonly");
   expect(await thread.ask(store, "surroundings")).toEqual({ ...first, locale: "zh" });
@@ -33,19 +33,19 @@ test("one thread answers from what is committed, in the caller's language, and c
 
 test("ending the readers stops a question under way and frees the file; the next question starts anew", async () => {
   const store = libraryFile();
-  await thread.ask(store, "setting", "key");
+  await thread.ask(store, "setting", "profile");
   const endless = thread.ask(store, "never").catch((error: Error) => error.message);
   await store.readers.end();
   expect(await endless).toBe("reading_thread_stopped");
 
-  expect(await thread.ask(store, "setting", "key")).toBeNull();
+  expect(await thread.ask(store, "setting", "profile")).toBeNull();
   await store.readers.end();
   store.close();
   // Only possible while no other connection has the file open.
   const db = openDatabase(store.path);
   db.exec("PRAGMA journal_mode = DELETE");
   db.close();
-  await expect(thread.ask(store, "setting", "key")).rejects.toThrow("reading_thread_stopped");
+  await expect(thread.ask(store, "setting", "profile")).rejects.toThrow("reading_thread_stopped");
 });
 
 test("a thread that is left alone ends, and the next question starts another", async () => {

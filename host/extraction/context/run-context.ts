@@ -98,7 +98,7 @@ function sourceBlock(source: SourceRecord): string {
 }
 
 function identitiesOf(store: SqliteStoreImpl, sourceId: string): Map<string, SourceAttribution> {
-  const prefix = `source-attribution:${sourceId}:`;
+  const prefix = `source-attribution:${sourceId}:` as const;
   const settings = [...store.settings.withPrefix(prefix)].slice(0, MOST_IDENTITIES);
   return new Map(
     settings.map(([key, binding]) => [key.slice(prefix.length), binding as SourceAttribution]),

@@ -1,7 +1,7 @@
 import { messages } from "#language";
 import { reproject, withMemoryTx, type MemoryTxResult } from "#memory";
 import { sourceAttributionKey, type SourceAttribution } from "#publishing";
-import type { ContributionRecord, SqliteStoreImpl } from "#store";
+import type { ContributionRecord, SettingKey, SqliteStoreImpl } from "#store";
 import type { AssertedBy } from "#vocabulary";
 import { managementContext, ManagementRefusal, type ManagementInput } from "../management.ts";
 import { isEntity } from "../memory.ts";
@@ -96,7 +96,7 @@ function correctable(
     .find((c) => c.contribId === contribId && !c.assertion.attributes?.attributionCorrection);
 }
 
-function keyOf({ sourceId, assertion }: ContributionRecord): string | null {
+function keyOf({ sourceId, assertion }: ContributionRecord): SettingKey | null {
   return sourceId === null ? null : sourceAttributionKey(sourceId, assertion);
 }
 
@@ -104,7 +104,7 @@ function keyOf({ sourceId, assertion }: ContributionRecord): string | null {
 function sameHolder(
   store: SqliteStoreImpl,
   target: ContributionRecord,
-  sourceKey: string,
+  sourceKey: SettingKey,
 ): ContributionRecord[] {
   return store.contributions
     .listBySource(target.sourceId!, ["active", "provisional"])

@@ -16,7 +16,7 @@ export function rollbackMisclassifiedCognition(
   const ofNode = store.contributions.listConclusions("node", nodeId, ["active"]);
   const roots = new Set([nodeId, ...ofNode.flatMap((c) => behaviorInputs(c).nodeIds)]);
   for (const root of roots) {
-    store.settings.set(SIGNAL_BLOCK_PREFIX + root, { at, reason: "misclassification" });
+    store.settings.set(`${SIGNAL_BLOCK_PREFIX}${root}`, { at, reason: "misclassification" });
   }
   const affected = store.contributions
     .listBehaviorInferences()

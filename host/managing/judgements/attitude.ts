@@ -6,7 +6,7 @@ import {
   type ChangeAccumulator,
   type MemoryTxResult,
 } from "#memory";
-import { newId, nowIso, type Assertion, type SqliteStoreImpl } from "#store";
+import { newId, nowIso, type Assertion, type SettingKey, type SqliteStoreImpl } from "#store";
 import { shorten } from "#text";
 import { calendarTime, type Stance } from "#vocabulary";
 import {
@@ -42,7 +42,7 @@ export type AttitudeResult = {
 export type CurrentAttitude = AttitudeResult & { stance: AttitudeInput["stance"]; reason: string };
 
 /** The setting that keeps the attitude to a memory. */
-export function attitudeKey(kind: Memory["kind"], id: string): string {
+export function attitudeKey(kind: Memory["kind"], id: string): SettingKey {
   return `attitude-current:${kind}:${id}`;
 }
 

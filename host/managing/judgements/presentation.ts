@@ -48,7 +48,7 @@ export function markMemoryMaterial(
   return withMemoryTx(store, "memory:material", (changes) => {
     const event = store.memory.get(eventId);
     if (!event || event.visibility === "hidden") throw new Error("事件不存在");
-    store.settings.set(MARK_PREFIX + eventId, { marked, at, actor, intentProof });
+    store.settings.set(`${MARK_PREFIX}${eventId}`, { marked, at, actor, intentProof });
     changes.add({ eventIds: [eventId] });
     return { eventId, marked };
   });

@@ -15,7 +15,7 @@ export type FamilyRecord = {
 };
 
 export function familyRecordOf(store: SqliteStoreImpl, nodeId: string): FamilyRecord | null {
-  return store.settings.get(FAMILY_PREFIX + nodeId) as FamilyRecord | null;
+  return store.settings.get(`${FAMILY_PREFIX}${nodeId}`) as FamilyRecord | null;
 }
 
 /** Hands the family mark and the attention of a merged entity to the one that stays; the later mark holds. */
@@ -24,8 +24,8 @@ export function moveEntityMarks(store: SqliteStoreImpl, droppedId: string, keptI
   const latest = dropped && (!kept || dropped.at > kept.at) ? dropped : kept;
   if (latest) {
     const evidenceIds = evidenceAfterMerge(store, latest.evidenceIds, { droppedId, keptId });
-    store.settings.set(FAMILY_PREFIX + keptId, { ...latest, evidenceIds });
-    store.settings.delete(FAMILY_PREFIX + droppedId);
+    store.settings.set(`${FAMILY_PREFIX}${keptId}`, { ...latest, evidenceIds });
+    store.settings.delete(`${FAMILY_PREFIX}${droppedId}`);
   }
   for (const [key, value] of store.settings.withPrefix(ATTENTION_PREFIX, droppedId)) {
     const event = value as { nodeIds: string[] };

@@ -1,5 +1,11 @@
 import { reprojectMany, withMemoryTx, type MemoryTxResult } from "#memory";
-import type { DeletionMode, MemoryRef, SourceDeletionImpact, SqliteStoreImpl } from "#store";
+import {
+  settingsThat,
+  type DeletionMode,
+  type MemoryRef,
+  type SourceDeletionImpact,
+  type SqliteStoreImpl,
+} from "#store";
 import { managementContext, type ManagementInput } from "../management.ts";
 import { reconcileDeletedMembers } from "./deleted-members.ts";
 import { deleteLostInferences } from "./lost-inferences.ts";
@@ -82,14 +88,9 @@ export function deleteMemorySources(
   });
 }
 
-/** Settings that say something about single memories, whose ids stand in the key or in the value. */
-const MEMORY_SETTINGS = [
-  "cognition-signal:",
-  "attitude-current:",
-  "memory-presentation:",
-  "memory-usage:",
-];
+const MEMORY_SETTINGS = settingsThat(({ goesWith }) => goesWith?.includes("memory") === true);
 
+/** Deletes the settings that say something about single memories, whose ids stand in the key or in the value. */
 function forgetMemories(store: SqliteStoreImpl, memoryIds: ReadonlySet<string>): void {
   for (const prefix of MEMORY_SETTINGS) {
     for (const [key, value] of store.settings.withPrefix(prefix)) {

@@ -32,7 +32,7 @@ export function deleteLostInferences(
 /** The opinions that views have become, also those that the user has objected to since. */
 function inferredFrom(store: SqliteStoreImpl, viewIds: readonly string[]): string[] {
   return viewIds.flatMap((viewId) => {
-    const promotion = store.settings.get(SIGNAL_PROMOTION_PREFIX + viewId);
+    const promotion = store.settings.get(`${SIGNAL_PROMOTION_PREFIX}${viewId}`);
     return (promotion as { nodeId: string } | null)?.nodeId ?? [];
   });
 }

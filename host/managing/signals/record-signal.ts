@@ -67,21 +67,21 @@ export function recordCognitionSignal(
   const { nodeId, kind, sessionId, runId } = input;
   const signalId = sha256([nodeId, sessionId, runId, kind].join("|"));
   return withMemoryTx(store, "cognition:behavior-signal", (changes) => {
-    const key = `${SIGNAL_ITEM_PREFIX}${nodeId}:${signalId}`;
+    const key = `${SIGNAL_ITEM_PREFIX}${nodeId}:${signalId}` as const;
     const recorded = store.settings.get(key) === null;
     if (recorded) {
       const signal = { ...pickSignal(input), at, signalId, directional: directional(input) };
       store.settings.set(key, signal satisfies SignalRecord);
       changes.add({ nodeIds: [nodeId] });
     }
-    const promotionKey = SIGNAL_PROMOTION_PREFIX + nodeId;
+    const promotionKey = `${SIGNAL_PROMOTION_PREFIX}${nodeId}` as const;
     const promotion = store.settings.get(promotionKey) as { nodeId: string } | null;
     if (promotion && kind === "opposition") {
       withdraw(store, promotion.nodeId, { signalId, at }, changes);
     }
 
-    const prefix = `${SIGNAL_ITEM_PREFIX}${nodeId}:`;
-    const signals = [...store.settings.withPrefix(prefix).values()] as SignalRecord[];
+    const ofView = store.settings.withPrefix(`${SIGNAL_ITEM_PREFIX}${nodeId}:`);
+    const signals = [...ofView.values()] as SignalRecord[];
     const counted = signals
       .filter((signal) => signal.directional && signal.at <= at)
       .filter((signal) => signal.evidenceIds.every((id) => evidenceIds.has(id)));
@@ -90,7 +90,8 @@ export function recordCognitionSignal(
       return { recorded, signalId, promoted: false, nodeId: promotedId, reason };
     };
     if (isMyCognition(node)) return answer("already_self");
-    if (store.settings.get(SIGNAL_BLOCK_PREFIX + nodeId)) return answer("misclassification_block");
+    if (store.settings.get(`${SIGNAL_BLOCK_PREFIX}${nodeId}`))
+      return answer("misclassification_block");
     if (signals.some((signal) => signal.kind === "opposition")) return answer("opposing_evidence");
     if (promotion) return answer("already_promoted");
     if (!lastsEnough(counted, policy)) return answer("insufficient_longitudinal_evidence");

@@ -60,9 +60,9 @@ test("twelve alike notes become a topic once their three days are over", async (
   expect(name).not.toHaveBeenCalled();
 
   const { settings } = getStoreProvider().open("local");
-  const [candidate] = settings.get(CANDIDATES + 2) as SemanticCandidate[];
+  const [candidate] = settings.get(`${CANDIDATES}2`) as SemanticCandidate[];
   const stableSince = new Date(Date.now() - 3 * 86_400_000).toISOString();
-  settings.set(CANDIDATES + 2, [{ ...candidate, stableSince }]);
+  settings.set(`${CANDIDATES}2`, [{ ...candidate, stableSince }]);
   name.mockRejectedValueOnce(new Error("The vendor is down"));
   expect(await ask(link)).toMatchObject({
     status: 200,

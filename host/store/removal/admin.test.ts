@@ -126,7 +126,7 @@ test("no readable trace of a deleted record stays behind, only that there was on
   const { store, first, ownRef, quote, sharedQuote } = library();
   const mention = { item: quote.evidenceId, userQuote: "secret words", note: "kept" };
   store.settings.set("graph-growth:discovery:1", mention);
-  store.settings.set("other", mention);
+  store.settings.set("profile", mention);
   store.settings.set(`source-attribution:${first.sourceId}:x`, true);
   store.privacy.addOperationSnapshot({
     snapshotId: "opsnap_1",
@@ -179,7 +179,9 @@ test("no readable trace of a deleted record stays behind, only that there was on
     name: "Own",
     exampleSpan: DELETED_SOURCE_QUOTE,
   });
-  expect(store.settings.all()).toEqual({ other: { ...mention, userQuote: DELETED_SOURCE_QUOTE } });
+  expect(store.settings.all()).toEqual({
+    profile: { ...mention, userQuote: DELETED_SOURCE_QUOTE },
+  });
 });
 
 /** Runs a test on a library file of its own. */
@@ -196,7 +198,7 @@ test("after a wipe and its compaction the file holds none of the words", () => {
   withFile((path) => {
     const { store } = library(path);
     store.settings.set("profile", { name: "Kim" });
-    store.settings.set("graph-link:1", "secret");
+    store.settings.set("graph-link:rejected:1", "secret");
     store.meta.set("memory_revision", "7");
     expect(store.admin.wipeMemory()).toEqual({
       sources: 2,

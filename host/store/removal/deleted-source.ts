@@ -4,16 +4,17 @@ import type { SqlDatabase } from "../sql/driver.ts";
 import { nowIso } from "../ids.ts";
 import { changeQuotes } from "./stored-quotes.ts";
 import { holdsQuotes } from "../schema/schema-check.ts";
-import { HAS_PREFIX } from "../settings.ts";
+import { settingsThat } from "../setting-keys.ts";
 
 /** Stands for every quotation of a deleted record. Readers know it by the text "source_deleted" inside. */
 export const DELETED_SOURCE_QUOTE = "■■■（原文已删 · source_deleted）";
 
 /** Settings that say nothing without their record. */
-const DEPENDENT_SETTINGS = ["graph-growth:discovery:", "cognition-signal:item:"];
+const DEPENDENT_SETTINGS = settingsThat(({ goesWith }) => goesWith?.includes("record") === true);
 
-/** Settings that name no record: one for each memory in each answer that cited it, so soon most of all. */
-const INDEPENDENT_SETTINGS = "memory-usage:";
+const MAY_NAME_RECORDS = settingsThat(({ namesNoRecord }) => namesNoRecord === true)
+  .map((key) => `key NOT GLOB '${key}*'`)
+  .join(" AND ");
 
 /**
  * Removes every readable trace of sources that are about to be deleted from the rows that outlive
@@ -72,8 +73,6 @@ export function detachDeletedSources(
      WHERE confirmed_from IN ${LISTED}`,
   ).run(sources);
   db.prepare(`DELETE FROM graph_events WHERE source_id IN ${LISTED}`).run(sources);
-  const forgetAttribution = db.prepare(`DELETE FROM settings WHERE ${HAS_PREFIX}`);
-  for (const id of sourceIds) forgetAttribution.run({ prefix: `source-attribution:${id}:` });
 }
 
 function detachedAssertion(text: string, sourceId: string): string {
@@ -128,12 +127,12 @@ function scrubOperations(db: SqlDatabase, targets: string[]): void {
 
 function scrubSettings(db: SqlDatabase, deletedIds: ReadonlySet<string>, now: string): void {
   const settings = db.prepare<{ key: string; value: string }>(
-    `SELECT key, value FROM settings WHERE NOT (${HAS_PREFIX})`,
+    `SELECT key, value FROM settings WHERE ${MAY_NAME_RECORDS}`,
   );
   const remove = db.prepare("DELETE FROM settings WHERE key = ?");
   const update = db.prepare("UPDATE settings SET value = ?, updated_at = ? WHERE key = ?");
-  for (const { key, value } of settings.all({ prefix: INDEPENDENT_SETTINGS })) {
-    if (!mentions(value, deletedIds)) continue;
+  for (const { key, value } of settings.all()) {
+    if (!mentions(`${key} ${value}`, deletedIds)) continue;
     if (DEPENDENT_SETTINGS.some((prefix) => key.startsWith(prefix))) remove.run(key);
     else update.run(scrubbedText(value), now, key);
   }

@@ -29,8 +29,10 @@ beforeAll(() => {
     );
     // Written in such an order that pages are split all the time.
     const order = Array.from({ length: 4000 }, (_, i) => (i * 1499) % 4000);
-    for (const i of order) store.settings.set(`${i}`, i % 2 ? i : "quokka".padEnd(i % 90, "x"));
-    for (const i of order) if (i % 2 === 0 || i > 2000) store.settings.delete(`${i}`);
+    for (const i of order)
+      store.settings.set(`staged-original:${i}`, i % 2 ? i : "quokka".padEnd(i % 90, "x"));
+    for (const i of order)
+      if (i % 2 === 0 || i > 2000) store.settings.delete(`staged-original:${i}`);
   });
   store.close();
   inDatabase(original, noteDeletedRows);

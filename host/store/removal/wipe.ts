@@ -4,22 +4,12 @@ import { SqliteChangeStore } from "../provenance/changes.ts";
 import { quoted } from "../sql/columns.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 import { createFullTextTables, fullTextTables } from "../schema/schema-search.ts";
+import { settingsThat } from "../setting-keys.ts";
 import { HAS_PREFIX } from "../settings.ts";
 import { dropLastMarks } from "./erasure.ts";
 
 /** Every other table holds memories. */
 const KEPT_TABLES = "('meta', 'settings')";
-
-/** Settings that hold what was learned from memories; all others survive a wipe. */
-const MEMORY_SETTINGS = [
-  "graph-link:",
-  "graph-growth:",
-  "source-attribution:",
-  "attitude-current:",
-  "cognition-signal:",
-  "memory-presentation:",
-  "memory-usage:",
-];
 
 /** The meta key of a value that every wipe renews. What was granted or staged under an earlier value is void. */
 export const GENERATION_KEY = "external_mcp_generation";
@@ -41,7 +31,7 @@ export function wipeTables(db: SqlDatabase): void {
       createFullTextTables(db);
       for (const table of memoryTables(db)) db.exec(`DELETE FROM ${quoted(table)}`);
       const forget = db.prepare(`DELETE FROM settings WHERE ${HAS_PREFIX}`);
-      for (const prefix of MEMORY_SETTINGS) forget.run({ prefix });
+      for (const prefix of settingsThat((kind) => kind.isLearned === true)) forget.run({ prefix });
       const meta = new SqliteMetaStore(db);
       meta.set(GENERATION_KEY, randomUUID());
       meta.set(UNFINISHED_KEY, "1");

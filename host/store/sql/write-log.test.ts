@@ -16,7 +16,7 @@ function libraryWithLongLog() {
     rmSync(folder, { recursive: true });
   });
   const write = (text: string) =>
-    store.transaction(() => store.settings.set("long", text.repeat(LONG_LOG_BYTES)));
+    store.transaction(() => store.settings.set("profile", text.repeat(LONG_LOG_BYTES)));
   write("a");
   return { path, store, write };
 }

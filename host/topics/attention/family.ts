@@ -43,7 +43,7 @@ export function setEntityFamily(
       actor,
       at,
     };
-    store.settings.set(FAMILY_PREFIX + nodeId, record);
+    store.settings.set(`${FAMILY_PREFIX}${nodeId}`, record);
     changes.add({ nodeIds: [nodeId] });
     return { nodeId, isFamily };
   });

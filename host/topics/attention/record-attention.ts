@@ -33,7 +33,7 @@ export function recordAttention(
     .toArray();
   if (nodeIds.length === 0) return { recorded: false };
 
-  const key = ATTENTION_PREFIX + sha256(event.eventKey);
+  const key = `${ATTENTION_PREFIX}${sha256(event.eventKey)}` as const;
   return withMemoryTx(store, "graph-growth:attention", (changes) => {
     if (store.settings.get(key) !== null) return { recorded: false };
     const occurredAt = new Date(event.occurredAt).toISOString();

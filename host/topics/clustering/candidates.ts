@@ -19,6 +19,6 @@ export type SemanticCandidate = {
 };
 
 export function storedCandidates(store: SqliteStoreImpl, tier: Tier): SemanticCandidate[] {
-  const candidates = store.settings.get(CANDIDATES + tier);
+  const candidates = store.settings.get(`${CANDIDATES}${tier}`);
   return Array.isArray(candidates) ? (candidates as SemanticCandidate[]) : [];
 }

@@ -121,7 +121,7 @@ async function embedMissing(pass: Pass, count: number, onDone: (done: number) =>
 
 async function storeCandidates(cycle: Cycle, tier: Tier, written: string[]): Promise<void> {
   const text = await cycle.ask("candidates", written);
-  if (text !== null) cycle.write(() => cycle.store.settings.setJson(CANDIDATES + tier, text));
+  if (text !== null) cycle.write(() => cycle.store.settings.setJson(`${CANDIDATES}${tier}`, text));
 }
 
 /** Returns the topic's id; null when the model gave it no name, so that it waits for the next pass. */

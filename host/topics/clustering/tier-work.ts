@@ -123,7 +123,7 @@ export class TierWork {
     const { candidates } = this.#plan!;
     for (const candidate of candidates) candidate.materialized ||= isWritten.has(candidate.nodeId);
     const text = JSON.stringify(candidates);
-    const stored = this.#read.store.settings.getJson(CANDIDATES + this.#history.tier);
+    const stored = this.#read.store.settings.getJson(`${CANDIDATES}${this.#history.tier}`);
     return text === stored ? null : text;
   }
 }

@@ -51,14 +51,14 @@ export function removeDiscovery(
       at,
       snapshotId: snapshot.snapshotId,
     };
-    store.settings.set(REJECTED + digestOf(record), marker);
+    store.settings.set(`${REJECTED}${digestOf(record)}`, marker);
     if (edgeId) {
       const discovered = store.contributions.listByMemory("edge", edgeId).filter(isDiscovered);
       const contribIds = discovered.map(({ contribId }) => contribId);
       retireContributions(store, contribIds, changes, at);
       reprojectOrDropEdge(store, edgeId, "graph-growth:discovery-remove", changes);
     }
-    store.settings.set(PREFIX + digestOf(record), removed);
+    store.settings.set(`${PREFIX}${digestOf(record)}`, removed);
     changes.add({ nodeIds: [fromNodeId, toNodeId] });
   });
   return removed;

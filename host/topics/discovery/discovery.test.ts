@@ -59,7 +59,7 @@ test("a proven proposal is a link while its memories are readable; once removed 
   expect(stage({ fromNodeId: b.memoryId, toNodeId: a.memoryId })).toBe(false);
 
   reconcileDeletedMembers(store, { nodeIds: [a.memoryId], eventIds: [] });
-  expect(store.settings.withPrefix("graph-growth:").size).toBe(0);
+  expect(store.settings.all()).toEqual({});
   expect(store.contributions.listByMemory("edge", found!.edgeId!)).toEqual([]);
 });
 

@@ -66,7 +66,9 @@ function referenceRemoved(store: SqliteStoreImpl, pair: NodePair): boolean {
 
 /** Whether the user has ever ruled out a link between the nodes. */
 export function isRuledOut(store: SqliteStoreImpl, pair: NodePair): boolean {
-  return store.settings.get(REJECTED + digestOf(pair)) !== null || referenceRemoved(store, pair);
+  return (
+    store.settings.get(`${REJECTED}${digestOf(pair)}`) !== null || referenceRemoved(store, pair)
+  );
 }
 
 /** Whether everything that a discovery rests on can still be read. */

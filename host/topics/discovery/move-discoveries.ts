@@ -32,7 +32,7 @@ export function moveDiscoveries(
     const [fromNodeId, toNodeId] = nodeIds.map(moved) as [string, string];
     if (fromNodeId === toNodeId) continue;
     const pairKey = pairKeyOf(fromNodeId, toNodeId);
-    store.settings.set(REJECTED + digestOf({ fromNodeId, toNodeId }), { ...marker, pairKey });
+    store.settings.set(`${REJECTED}${digestOf({ fromNodeId, toNodeId })}`, { ...marker, pairKey });
   }
 
   for (const [key, record] of entriesUnder<DiscoveryItem>(store, PREFIX, droppedId)) {
@@ -45,7 +45,13 @@ export function moveDiscoveries(
     const edgeId = record.edgeId && store.graph.edgeIdFor(relation);
     const evidenceIds = evidenceAfterMerge(store, record.evidenceIds, merged);
     const proposalId = `discovery_${digest}`;
-    store.settings.set(PREFIX + digest, { ...record, ...ends, proposalId, edgeId, evidenceIds });
+    store.settings.set(`${PREFIX}${digest}`, {
+      ...record,
+      ...ends,
+      proposalId,
+      edgeId,
+      evidenceIds,
+    });
     if (edgeId) confirmEnds(store, edgeId, ends, merged.now, changes);
   }
 }

@@ -116,7 +116,7 @@ function link(
   };
   withMemoryTx(store, "graph-growth:discovery-active", (changes) => {
     insertDiscoveryContribution(store, edgeId, assertion, audit, at, changes);
-    store.settings.set(PREFIX + digest, record);
+    store.settings.set(`${PREFIX}${digest}`, record);
     changes.add({ nodeIds });
   });
   return record;

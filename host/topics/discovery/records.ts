@@ -1,6 +1,6 @@
 import type { DiscoveryItem } from "#api";
 import { DEFAULT_SCOPE } from "#memory";
-import { sha256, type SqliteStoreImpl } from "#store";
+import { sha256, type SettingKey, type SqliteStoreImpl } from "#store";
 import { isObject } from "#text";
 import { pairKeyOf } from "../reject-inference.ts";
 
@@ -38,24 +38,24 @@ export function linkBetween(store: SqliteStoreImpl, nodeIds: readonly string[]) 
 }
 
 export function storedDiscovery(store: SqliteStoreImpl, digest: string): DiscoveryItem | null {
-  const record = store.settings.get(PREFIX + digest);
+  const record = store.settings.get(`${PREFIX}${digest}`);
   return isObject(record) ? (record as DiscoveryItem) : null;
 }
 
 /** The settings under a prefix that hold an object, by their keys; or only those in which an id stands. */
 export function entriesUnder<Entry>(
   store: SqliteStoreImpl,
-  prefix: string,
+  prefix: SettingKey,
   namedId = "",
-): [string, Entry][] {
+): [SettingKey, Entry][] {
   const entries = [...store.settings.withPrefix(prefix, namedId)];
-  return entries.filter(([, value]) => isObject(value)) as [string, Entry][];
+  return entries.filter(([, value]) => isObject(value)) as [SettingKey, Entry][];
 }
 
 /** Deletes every discovery, proposal and rejection that names one of these nodes. */
 export function forgetDiscoveriesOf(store: SqliteStoreImpl, nodeIds: ReadonlySet<string>): void {
   type Entry = Partial<NodePair> & { input?: NodePair; pairKey?: string };
-  for (const prefix of [PREFIX, STAGED, REJECTED]) {
+  for (const prefix of [PREFIX, STAGED, REJECTED] as const) {
     for (const [key, entry] of entriesUnder<Entry>(store, prefix)) {
       const { fromNodeId = "", toNodeId = "" } = entry.input ?? entry;
       const named = entry.pairKey?.split("|") ?? [fromNodeId, toNodeId];

@@ -13,8 +13,8 @@ type StagedProposal = Run & { input: DiscoveryInput; createdAt: string };
 /** The most pairs that one answer may propose. */
 const MOST_PAIRS = 20;
 
-function runKey({ sessionId, runId }: Run): string {
-  return `${STAGED}${hash([sessionId, runId])}:`;
+function runKey({ sessionId, runId }: Run) {
+  return `${STAGED}${hash([sessionId, runId])}:` as const;
 }
 
 /** Keeps a proposal until the answer of its run is there. Nothing reaches the graph yet. */
@@ -32,7 +32,7 @@ export function stageDiscovery(
   if (!isOpen) return { staged: false };
 
   const prefix = runKey({ sessionId, runId });
-  const key = prefix + digestOf(input);
+  const key = `${prefix}${digestOf(input)}` as const;
   return store.transaction(() => {
     const ofRun = store.settings.withPrefix(prefix);
     if (!ofRun.has(key) && ofRun.size >= MOST_PAIRS) return { staged: false };

@@ -38,12 +38,12 @@ export type TopicState = {
 };
 
 export function topicState(store: SqliteStoreImpl, topicId: string): TopicState | null {
-  const state = store.settings.get(TOPIC_STATE_PREFIX + topicId);
+  const state = store.settings.get(`${TOPIC_STATE_PREFIX}${topicId}`);
   return isObject(state) ? (state as TopicState) : null;
 }
 
 export function storeTopicState(store: SqliteStoreImpl, topicId: string, state: TopicState): void {
-  store.settings.set(TOPIC_STATE_PREFIX + topicId, state);
+  store.settings.set(`${TOPIC_STATE_PREFIX}${topicId}`, state);
 }
 
 /** The state of every topic that there ever was, by its id; or only of those in whose state an id stands. */

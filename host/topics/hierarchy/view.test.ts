@@ -29,7 +29,7 @@ test.each([
 ])("a topic that its edges keep: %j", ({ size, weight, days, newcomers, isShown }) => {
   const { store, topicId, memberIds } = edgeKeptTopic(size, weight);
   const state = { tier: 2, baselineMemberIds: memberIds.slice(newcomers), stableSince: day(1) };
-  store.settings.set(TOPIC_STATE_PREFIX + topicId, state);
+  store.settings.set(`${TOPIC_STATE_PREFIX}${topicId}`, state);
   const { topics, hiddenTopicIds } = buildHierarchyView(store, { now: day(1 + days) });
   expect([topics.length, hiddenTopicIds.length]).toEqual(isShown ? [1, 0] : [0, 1]);
 });

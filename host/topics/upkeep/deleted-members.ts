@@ -54,7 +54,7 @@ export function reconcileDeletedMembers(
   }
   eraseSummaries(store, [...gone.node, ...gone.event], changes, now);
   forgetDiscoveriesOf(store, gone.node);
-  for (const tier of [1, 2]) store.settings.delete(CANDIDATES + tier);
+  for (const tier of [1, 2]) store.settings.delete(`${CANDIDATES}${tier}`);
 }
 
 /**

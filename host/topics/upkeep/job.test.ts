@@ -74,7 +74,7 @@ test("maintenance makes the topic whose days are over, at the first look with a 
   const { store, deps } = garden;
   garden.notes("kiln", 11);
   await garden.grow({ stableDays: 3, now: "2020-01-01T00:00:00Z" });
-  expect(store.settings.get(CANDIDATES + 2)).toMatchObject([{ materialized: false }]);
+  expect(store.settings.get(`${CANDIDATES}2`)).toMatchObject([{ materialized: false }]);
 
   const engines = [null, null];
   const getEngine = () => Promise.resolve(engines.length > 0 ? engines.pop()! : deps.engine);

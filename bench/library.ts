@@ -88,7 +88,13 @@ try {
   );
   print(
     "record list, by text",
-    measure(() => store.sources.matchSourceIds(words.text(1))),
+    measure(() => store.sources.matching(words.text(1))),
+  );
+  const { isPartial } = store.sources.matching("茶");
+  print(
+    "record list, by a lone character",
+    measure(() => store.sources.matching("茶"), 3),
+    isPartial ? "of the newer records, until the time was over" : "of all records",
   );
   print(
     "newest 500 nodes",

@@ -99,7 +99,8 @@ export const sourceRoutes = {
       tag: z.string().optional(),
       q: z.string().optional(),
     }),
-    response: paged(SourceListItem),
+    /** Partial when the time was over before all texts were looked through. */
+    response: paged(SourceListItem).extend({ isPartial: z.boolean().optional() }),
   }),
   activity: defineRoute({
     method: "GET",

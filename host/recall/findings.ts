@@ -1,25 +1,16 @@
 import type { HitContext } from "#access";
-import { countHits, type SearchHit } from "#store";
+import { countHits } from "#store";
 import { isAskedFor, readRecallCandidate } from "./candidate.ts";
 import { byWorth, scoreOf, worth, type Finding } from "./finding.ts";
 import { happenedInRecords, happenedWithin } from "./happened-within.ts";
 import type { AskedTime } from "./occurred-within.ts";
 import type { RecallRequest, RecallTarget, SemanticCandidate } from "./request.ts";
 import { retrievalUnits } from "./retrieval-units.ts";
+import { findWorded, type SearchTerms, type WordedRow } from "./worded-rows.ts";
 
 /** Rows of a full-text page for each hit that is asked for. */
 const PAGE_FACTOR = 4;
 const MOST_PAGES = 4;
-
-export type SearchTerms = {
-  /** The question's own terms and what the dictionary adds to them. */
-  terms: string[];
-  ownTerms: string[];
-  /** Those of `terms` by which this reader may find something. */
-  searched: string[];
-  /** So many terms must stand in a memory that is found by its words. */
-  minHits: number;
-};
 
 /**
  * Collects what may answer a question. Reading a memory costs far more than finding it, so of all that have
@@ -30,6 +21,8 @@ export class Findings {
   pagesRead = 0;
   /** There was more to look at, but it has to end somewhere. */
   isExhausted = false;
+  /** The time was over before all texts were looked through. */
+  isOutOfTime = false;
   /** The rules that kept something out. */
   readonly rules = new Set<string>();
   readonly #context: HitContext;
@@ -90,9 +83,11 @@ export class Findings {
   /** Adds what has the words of the question. Comes after those: they tell when there is enough. */
   addWorded(): void {
     // Sorting all that match is what takes the time, so every page comes from one search.
+    const page = { limit: this.#pageSize * MOST_PAGES, filters: this.#request.filters };
     const found = (["node", "event", "chunk"] as const)
       .filter((kind) => isAskedFor(kind, this.#request))
-      .map((kind) => this.#find(kind, this.#pageSize * MOST_PAGES));
+      .map((kind) => findWorded(this.#context.store, this.#search, kind, page));
+    this.isOutOfTime = found.some(({ isOutOfTime }) => isOutOfTime);
     const pages = (from: number, to?: number) => found.map(({ rows }) => rows.slice(from, to));
     if (this.#addPages(pages(0, this.#pageSize))) return;
     if (this.#addPages(pages(this.#pageSize))) return;
@@ -155,7 +150,7 @@ export class Findings {
       }
       for (const row of next) {
         // Most rows without enough words are told by the index alone.
-        const hasWords = countHits(this.#search.terms, row.tokens()) >= this.#minHits;
+        const hasWords = countHits(this.#search.terms, row.words()) >= this.#minHits;
         const finding = hasWords && this.#readRow(row);
         if (finding === false || finding?.textRank === null) this.rules.add("term_coverage");
       }
@@ -174,7 +169,7 @@ export class Findings {
 
   /** Rows with every term of the question come first whatever their score. */
   #readWithEveryTerm(rows: readonly WordedRow[]): void {
-    const whole = rows.values().filter(({ tokens }) => this.#holdsEveryTerm(tokens()));
+    const whole = rows.values().filter(({ words }) => this.#holdsEveryTerm(words()));
     for (const row of whole.take(this.#request.limit)) this.#readRow(row);
   }
 
@@ -185,17 +180,6 @@ export class Findings {
       if (finding && (finding.exact || scoreOf(finding) > worth(place))) above++;
     }
     return above > this.#request.limit;
-  }
-
-  #find(kind: SearchHit["kind"], limit: number): { rows: WordedRow[]; more: boolean } {
-    const find = { node: "nodes", event: "events", chunk: "chunks" } as const;
-    const sourceIds = this.#request.filters?.sourceIds;
-    const { search } = this.#context.store;
-    const { items, more } = search[find[kind]](this.#search.searched, { limit, sourceIds });
-    const rows = items.map(({ id, tokens }, index) => {
-      return { kind, memoryId: id, place: index + 1, tokens };
-    });
-    return { rows, more };
   }
 
   #readRow(row: WordedRow): Finding | null {
@@ -240,9 +224,6 @@ export class Findings {
     return ownTerms.length > 0 && countHits(ownTerms, text) === ownTerms.length;
   }
 }
-
-/** What has some of the words, with its place among all of its kind that do. */
-type WordedRow = RecallTarget & { place: number; tokens: SearchHit["tokens"] };
 
 function keyOf({ kind, memoryId }: RecallTarget): string {
   return `${kind}:${memoryId}`;

@@ -25,6 +25,8 @@ export function notesFor(
   return notes;
 }
 
+export const OUT_OF_TIME = "这样短的词只能逐字查找,时限内只找过较新的内容;加一个词再问可以查全部";
+
 export function semanticNote(status: SemanticRecallResult["status"]): string[] {
   if (status === "ready") return [];
   return [

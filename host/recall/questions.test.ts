@@ -18,6 +18,7 @@ const NOTES = {
   rent: "房租每月五号交,一共四千二。",
   meeting: "例会改到周二,地点不变。",
   train: "高铁票买了早上八点那班。",
+  kiln: "3月8日开窑,温度升到一千二百度。",
   // These share with many questions what only joins their words.
   gift: "他送的贺礼是一只旧怀表。",
   shop: "不知道是哪家店的,味道不错。",
@@ -42,6 +43,9 @@ const QUESTIONS: Record<string, keyof typeof NOTES | null> = {
   房租是多少: "rent",
   例会在周几开: "meeting",
   高铁是几点的: "train",
+  窑: "kiln",
+  "妈？": "birthday",
+  "3月8日": "kiln",
   车险是哪家的: null,
   签证是哪天办的: null,
   爷爷是哪里人: null,

@@ -1,4 +1,5 @@
 import { statSync } from "node:fs";
+import { plainPhrase } from "#store";
 import { ReadingThread } from "#threads";
 import type { questions } from "./recall-worker.ts";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
@@ -6,6 +7,8 @@ import { runRecall, type RecallResult } from "./run-recall.ts";
 
 /** From this size on, finding words takes so long that the user would feel it in the window. */
 const LARGE = 100 * 2 ** 20;
+/** The same for a question without terms, for which the texts themselves are looked through. */
+const LARGE_WITHOUT_INDEX = 10 * 2 ** 20;
 
 const thread = new ReadingThread<typeof questions>(new URL("./recall-worker.ts", import.meta.url));
 
@@ -16,7 +19,7 @@ export async function recall(
   semantic: SemanticRecallResult | null = null,
 ): Promise<RecallResult> {
   const size = statSync(environment.store.path, { throwIfNoEntry: false })?.size ?? 0;
-  return size < LARGE
+  return size < (plainPhrase(request.query) ? LARGE_WITHOUT_INDEX : LARGE)
     ? runRecall(environment, request, semantic)
     : recallAside(environment, request, semantic);
 }

@@ -1,13 +1,13 @@
 import { hitContext } from "#access";
 import type { MemoryHit, RecallFilters, RecallMeta } from "#memory-tools";
-import { minHitsRequired, tokenizeQuery } from "#store";
+import { minHitsRequired, plainPhrase, tokenizeQuery } from "#store";
 import { normalizeName } from "#text";
 import { renderContext } from "./context-text.ts";
 import { coverageOf } from "./coverage.ts";
 import { expandByDictionary } from "./dictionary-expansion.ts";
 import { Findings } from "./findings.ts";
 import { namedInQuestion } from "./named-in-question.ts";
-import { datedNote, datesNote, notesFor, semanticNote, tasksNote } from "./notes.ts";
+import { datedNote, datesNote, notesFor, OUT_OF_TIME, semanticNote, tasksNote } from "./notes.ts";
 import { askedTime } from "./occurred-within.ts";
 import { pickBest } from "./pick-best.ts";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
@@ -37,13 +37,16 @@ export function runRecall(
   const context = hitContext(environment, purpose, request.includeCurrentSession);
   const { store } = context;
   const dictionary = expandByDictionary(context, query);
+  const phrase = plainPhrase(query);
+  const ownTerms = phrase ? [phrase] : tokenizeQuery(query);
   const terms = tokenizeQuery([query, ...dictionary.extra].join(" "));
-  const ownTerms = tokenizeQuery(query);
+  if (phrase) terms.unshift(phrase);
 
   const findings = new Findings(context, request, {
     terms,
     ownTerms,
-    searched: visibleTerms(environment, request, terms),
+    searched: phrase ? [] : visibleTerms(environment, request, terms),
+    phrase,
     minHits: minHitsRequired(ownTerms),
   });
   findings.addNamed(store.search.exactNodes(normalizeName(query)), dictionary.nodeIds);
@@ -66,6 +69,7 @@ export function runRecall(
     notes: [
       ...dictionary.notes,
       ...notesFor(picked, coverage.unfinishedSourcesInScope, terms.length),
+      ...(findings.isOutOfTime ? [OUT_OF_TIME] : []),
       ...picked.leftOut,
       ...(semantic ? semanticNote(semantic.status) : []),
       ...datedNote(picked.dated),

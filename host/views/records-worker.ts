@@ -10,8 +10,10 @@ import { confirmedWords, dictionaryQuestions } from "./dictionary-cards.ts";
  */
 export const questions = {
   deletionImpact,
-  matching: ({ sources }, { text, page }: { text: string; page: SourceQuery }) =>
-    sources.page({ ...page, sourceIds: [...sources.matchSourceIds(text)] }),
+  matching: ({ sources }, { text, page }: { text: string; page: SourceQuery }) => {
+    const { sourceIds, isPartial } = sources.matching(text);
+    return { ...sources.page({ ...page, sourceIds }), isPartial };
+  },
   confirmedWords,
   openWords: (store, query: ReviewQuery) => dictionaryQuestions(store, query),
   openWordsByRecord: (store) => store.dictionary.countPendingBySources(),

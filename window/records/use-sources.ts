@@ -43,6 +43,16 @@ export function useSources(kind: SourceKindFilter, text: string, enabled = true)
   });
 }
 
+/** Whether the search had to end before it had looked through all records. */
+export function useIsPartial(kind: SourceKindFilter, text: string): boolean {
+  const { data } = useInfiniteQuery({
+    ...sourcesQuery(kind, text),
+    select: ({ pages }) => pages.some(({ isPartial }) => isPartial),
+    enabled: text !== "",
+  });
+  return data === true;
+}
+
 /** Whether the library is known to hold no record at all. */
 export function useNoRecords(enabled: boolean): boolean {
   return useSources("all", "", enabled).data?.length === 0 && enabled;

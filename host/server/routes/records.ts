@@ -31,14 +31,15 @@ mount(recordsApp, sourceRoutes.list, async ({ store, query }) => {
   if (tag && !wanted) return { items: [], nextCursor: null, total: 0 };
   const text = q?.trim();
   const page = { mediaType, kind, before, limit, ...(wanted && { tagIds: [wanted.tagId] }) };
-  const { sources, total } = text
+  const { sources, total, isPartial } = text
     ? await recordsThread.ask(store, "matching", { text, page })
-    : store.sources.page(page);
+    : { ...store.sources.page(page), isPartial: false };
   const last = sources.length === limit && sources.at(-1);
   return {
     items: sourceListItems(store, sources),
     nextCursor: last ? encodeSourceCursor(last.capturedAt, last.sourceId) : null,
     total,
+    ...(isPartial && { isPartial }),
   };
 });
 

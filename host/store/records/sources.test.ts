@@ -85,6 +85,11 @@ test.each<[SourceQuery & { query?: string }, string]>([
   [{ query: "数据" }, "chat report"],
   [{ query: "sqlite", tagIds: ["work"] }, "chat"],
   [{ query: "sql" }, ""],
+  [{ query: "库" }, "chat"],
+  [{ query: "3月8日" }, "saved"],
+  [{ query: "2月3日" }, ""],
+  [{ query: "c" }, "saved"],
+  [{ query: "?" }, ""],
 ])("the record list filtered by %j shows %s", (query, expected) => {
   const store = openTestStore();
   store.sources.insert(sampleSource({ sourceId: "report", originalFilename: "my_report.pdf" }));
@@ -99,12 +104,13 @@ test.each<[SourceQuery & { query?: string }, string]>([
   store.chunks.insertMany([
     sampleChunk({ sourceId: "report", content: "大数据平台" }),
     sampleChunk({ sourceId: "chat", content: "SQLite 是数据库" }),
+    sampleChunk({ sourceId: "saved", content: "12月3日和3月8日写 C" }),
   ]);
   const work = store.tags.ensure(["work"])[0]!.tagId;
   for (const tagged of ["report", "chat"]) store.tags.addSourceTags(tagged, [work], "user");
 
   const tagIds = query.tagIds?.map((name) => (name === "work" ? work : name));
-  const sourceIds = query.query ? [...store.sources.matchSourceIds(query.query)] : undefined;
+  const sourceIds = query.query ? store.sources.matching(query.query).sourceIds : undefined;
   const found = store.sources
     .list({ ...query, tagIds, sourceIds })
     .map((source) => source.sourceId);

@@ -4,6 +4,7 @@ import type { SqlDatabase, SqlInput, SqlStatement } from "../sql/driver.ts";
 import { nowIso } from "../ids.ts";
 import { decodeSourceCursor } from "./source-cursor.ts";
 import { CAPTURES, SOURCES, type SourceCapture, type SourceRecord } from "./source-records.ts";
+import { plainPhrase, searchPlainText } from "../search/plain-text.ts";
 import { buildMatchExpression, tokenizeQuery } from "../search/tokenizer.ts";
 
 /**
@@ -27,7 +28,7 @@ export type SourceQuery = {
   before?: string | undefined;
   /** Sources with at least one of these tags; an empty list filters nothing. */
   tagIds?: readonly string[] | undefined;
-  /** Only these, such as those of `matchSourceIds`; an empty list matches nothing. */
+  /** Only these, such as those of `matching`; an empty list matches nothing. */
   sourceIds?: readonly string[] | undefined;
   limit?: number | undefined;
 };
@@ -96,23 +97,32 @@ export class SqliteSourceStore {
     return conditions;
   }
 
-  /** The sources with this text in a title or the file name, or with any word of it in their chunks. */
-  matchSourceIds(text: string): Set<string> {
+  /**
+   * The sources with this text in a title or the file name, or with any word of it in their chunks. Partial when
+   * the time was over before all were looked through.
+   */
+  matching(text: string): { sourceIds: string[]; isPartial: boolean } {
     const titled = this.#db
       .prepare<{ source_id: string }>(
         `SELECT source_id FROM sources WHERE user_title LIKE @part ESCAPE '\\'
          OR generated_title LIKE @part ESCAPE '\\' OR original_filename LIKE @part ESCAPE '\\'`,
       )
       .all({ part: `%${text.replaceAll(/[\\%_]/g, "\\$&")}%` });
-    const expression = buildMatchExpression(tokenizeQuery(text));
-    const worded = expression === null ? [] : this.#withChunksMatching(expression);
-    return new Set([...titled, ...worded].map((row) => row.source_id));
+    const titledIds = titled.map((row) => row.source_id);
+    const phrase = plainPhrase(text);
+    const { items, isOutOfTime } = phrase
+      ? searchPlainText(this.#db, "chunk", phrase)
+      : { items: this.#withChunksMatching(tokenizeQuery(text)), isOutOfTime: false };
+    const wordedIds = items.flatMap(({ sourceId }) => sourceId ?? []);
+    return { sourceIds: [...new Set([...titledIds, ...wordedIds])], isPartial: isOutOfTime };
   }
 
-  #withChunksMatching(expression: string): { source_id: string }[] {
+  #withChunksMatching(terms: readonly string[]): { sourceId: string }[] {
+    const expression = buildMatchExpression(terms);
+    if (expression === null) return [];
     return this.#db
-      .prepare<{ source_id: string }>(
-        `SELECT DISTINCT source_id FROM source_chunks_fts CROSS JOIN fulltext_rows
+      .prepare<{ sourceId: string }>(
+        `SELECT DISTINCT source_id AS sourceId FROM source_chunks_fts CROSS JOIN fulltext_rows
          ON row_id = source_chunks_fts.rowid
          WHERE source_chunks_fts MATCH ? AND source_id IS NOT NULL`,
       )

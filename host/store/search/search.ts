@@ -1,6 +1,7 @@
 import { LISTED } from "../sql/conditions.ts";
 import type { SqlDatabase, SqlStatement } from "../sql/driver.ts";
 import { fullTextTables, type FullTextKind } from "../schema/schema-search.ts";
+import { searchPlainText, type PlainSearchOptions, type PlainSearchResult } from "./plain-text.ts";
 import { buildMatchExpression } from "./tokenizer.ts";
 
 export type SearchHit = {
@@ -66,6 +67,11 @@ export class SqliteSearchStore {
       )
       .all(buildMatchExpression([term]), limit)
       .map(({ id }) => id);
+  }
+
+  /** Looks for a phrase in the texts themselves (see plainPhrase). */
+  plain(kind: FullTextKind, phrase: string, options: PlainSearchOptions): PlainSearchResult {
+    return searchPlainText(this.#db, kind, phrase, options);
   }
 
   #page(kind: FullTextKind, terms: readonly string[], options: SearchPageOptions): SearchPage {

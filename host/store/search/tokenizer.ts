@@ -28,7 +28,7 @@ const MOST_QUERY_TERMS = 64;
 
 const CHINESE = "\\u4E00-\\u9FFF\\u3400-\\u4DBF\\uF900-\\uFAFF";
 /** In Indian scripts most vowels are marks that follow their letter. */
-const LETTER = `(?![${CHINESE}])[\\p{L}\\p{N}]\\p{M}*`;
+export const LETTER = `(?![${CHINESE}])[\\p{L}\\p{N}]\\p{M}*`;
 const RUN = new RegExp(`([${CHINESE}]{2,})|(?:${LETTER}){2,}`, "gu");
 
 const LONE_CHINESE = new RegExp(`(?<![${CHINESE}])[${CHINESE}](?![${CHINESE}])`, "g");

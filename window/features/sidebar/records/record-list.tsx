@@ -2,7 +2,7 @@ import { memo, useMemo, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { SourceListItem } from "#api";
 import { Store, useFailure, useStore } from "#window/lib";
-import { sourceStatus, useSources, type SourceKindFilter } from "#window/records";
+import { sourceStatus, useIsPartial, useSources, type SourceKindFilter } from "#window/records";
 import {
   Button,
   InfiniteSentinel,
@@ -103,6 +103,7 @@ export const SourceList = memo(function SourceList({
   const list = useSources(kind, query);
   const { data, hasNextPage, isFetchingNextPage, fetchNextPage, refetch } = list;
   const failure = useFailure(list);
+  const isPartial = useIsPartial(kind, query);
   const range = useStore(sourceRange);
   const { shown, mayContinue } = useMemo(() => {
     const start = rangeStart(range);
@@ -141,6 +142,7 @@ export const SourceList = memo(function SourceList({
           {!shown.length && (
             <ListEmpty title={t(isEmptyLibrary ? "sourceList.emptyTitle" : "sourceList.noMatch")} />
           )}
+          {isPartial && !hasNextPage && <ListEmpty title={t("sourceList.partial")} />}
           <InfiniteSentinel
             enabled={hasNextPage && !isFetchingNextPage && mayContinue}
             onVisible={() => void fetchNextPage()}

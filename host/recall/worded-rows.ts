@@ -1,0 +1,48 @@
+import type { SqliteStoreImpl } from "#store";
+import type { RecallRequest, RecallTarget } from "./request.ts";
+
+/** What is searched for. */
+export type SearchTerms = {
+  /** The question's own terms and what the dictionary adds to them. */
+  terms: string[];
+  ownTerms: string[];
+  /** Those of `terms` by which this reader may find something. */
+  searched: string[];
+  /** What is looked for in the texts themselves, since the question has no term for the index. */
+  phrase: string | null;
+  /** So many terms must stand in a memory that is found by its words. */
+  minHits: number;
+};
+
+/** What has some of the words, with its place among all of its kind that do. */
+export type WordedRow = RecallTarget & {
+  place: number;
+  /** The text as the index has it, or what was found in it. */
+  words: () => string;
+};
+
+export type WordedRows = { rows: WordedRow[]; more: boolean; isOutOfTime: boolean };
+
+const PAGES = { node: "nodes", event: "events", chunk: "chunks" } as const;
+
+/** The memories or passages with words of the question: the best first, or the newest where none is better. */
+export function findWorded(
+  { search }: SqliteStoreImpl,
+  { searched, phrase }: SearchTerms,
+  kind: RecallTarget["kind"],
+  { limit, filters }: { limit: number; filters: RecallRequest["filters"] },
+): WordedRows {
+  const options = { limit, sourceIds: filters?.sourceIds };
+  if (phrase) {
+    const { items, isOutOfTime } = search.plain(kind, phrase, options);
+    const rows = items.map(({ id }, index) => {
+      return { kind, memoryId: id, place: index + 1, words: () => phrase };
+    });
+    return { rows, more: items.length === limit, isOutOfTime };
+  }
+  const { items, more } = search[PAGES[kind]](searched, options);
+  const rows = items.map(({ id, tokens }, index) => {
+    return { kind, memoryId: id, place: index + 1, words: tokens };
+  });
+  return { rows, more, isOutOfTime: false };
+}

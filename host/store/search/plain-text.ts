@@ -1,0 +1,86 @@
+import { LISTED } from "../sql/conditions.ts";
+import type { SqlDatabase } from "../sql/driver.ts";
+import type { FullTextKind } from "../schema/schema-search.ts";
+import { LETTER, tokenizeQuery } from "./tokenizer.ts";
+
+// 茶, 妈 and 3月8日 are whole words to a reader, but the index holds no lone characters. For a query of nothing
+// else the texts themselves are looked through.
+
+/** Of records only the current version. */
+const TEXTS: Record<FullTextKind, string> = {
+  chunk: `SELECT chunk_id AS id, content AS text, source_id AS sourceId FROM source_chunks
+    WHERE content LIKE ? ESCAPE '\\' AND content_version = ifnull(
+      (SELECT content_version FROM sources WHERE source_id = source_chunks.source_id), content_version)`,
+  node: `SELECT node_id AS id, search_text AS text, NULL AS sourceId FROM graph_nodes
+    WHERE search_text LIKE ? ESCAPE '\\'`,
+  event: `SELECT event_id AS id, title || ' ' || body AS text, NULL AS sourceId FROM memory_events
+    WHERE title || ' ' || body LIKE ? ESCAPE '\\'`,
+};
+
+/** So many rows are looked through before the clock is read again. */
+const PORTION = 5000;
+/** In milliseconds. That is enough for some hundred thousand pages of text. */
+const TIME_LIMIT = 2000;
+
+export type PlainSearchOptions = {
+  limit?: number | undefined;
+  /** Only chunks of these records; of all when there are none. */
+  sourceIds?: readonly string[] | undefined;
+  timeLimit?: number | undefined;
+};
+
+/** What has the phrase, the newest first. */
+export type PlainSearchResult = {
+  items: { id: string; sourceId: string | null }[];
+  /** The time was over before the oldest texts were looked through. */
+  isOutOfTime: boolean;
+};
+
+/** What a query asks for that has no term for the index; null when it has one, or nothing to look for. */
+export function plainPhrase(query: string): string | null {
+  if (tokenizeQuery(query).length > 0) return null;
+  return /[\p{L}\p{N}](?:.*[\p{L}\p{N}]\p{M}*)?/su.exec(query.normalize("NFC"))?.[0] ?? null;
+}
+
+/** Looks through all texts of a kind. Not for the host's event loop, unless the library is small. */
+export function searchPlainText(
+  db: SqlDatabase,
+  kind: FullTextKind,
+  phrase: string,
+  { limit = Infinity, sourceIds = [], timeLimit = TIME_LIMIT }: PlainSearchOptions = {},
+): PlainSearchResult {
+  const ofRecords = kind === "chunk" && sourceIds.length > 0;
+  const rows = db.prepare<{ id: string; text: string; sourceId: string | null }>(
+    `${TEXTS[kind]} AND rowid > ? AND rowid <= ?
+     ${ofRecords ? `AND source_id IN ${LISTED}` : ""} ORDER BY rowid DESC`,
+  );
+  const pattern = `%${phrase.replaceAll(/[\\%_]/g, "\\$&")}%`;
+  const whole = wholePhrase(phrase);
+  const items: PlainSearchResult["items"] = [];
+  const end = performance.now() + timeLimit;
+  for (let last = lastRow(db, kind); last > 0; last -= PORTION) {
+    if (performance.now() > end) return { items, isOutOfTime: true };
+    const wanted = ofRecords ? [JSON.stringify(sourceIds)] : [];
+    for (const { id, text, sourceId } of rows.iterate(pattern, last - PORTION, last, ...wanted)) {
+      if (whole.test(text)) items.push({ id, sourceId });
+      if (items.length === limit) return { items, isOutOfTime: false };
+    }
+  }
+  return { items, isOutOfTime: false };
+}
+
+function lastRow(db: SqlDatabase, kind: FullTextKind): number {
+  const table = { chunk: "source_chunks", node: "graph_nodes", event: "memory_events" }[kind];
+  return (
+    db.prepare<{ last: number | null }>(`SELECT max(rowid) AS last FROM ${table}`).get()!.last ?? 0
+  );
+}
+
+/** "C" isn't meant by "ABC", nor 2月3日 by 12月3日. */
+function wholePhrase(phrase: string): RegExp {
+  const beginsWord = new RegExp(`^${LETTER}`, "u").test(phrase);
+  const endsWord = new RegExp(`${LETTER}$`, "u").test(phrase);
+  const before = beginsWord ? `(?<!${LETTER})` : "";
+  const after = endsWord ? `(?!${LETTER})` : "";
+  return new RegExp(before + RegExp.escape(phrase) + after, "iu");
+}

@@ -51,6 +51,7 @@ export const ApprovalRequest = z.object({
   title: z.string(),
   description: z.string().optional(),
   input: z.unknown().optional(),
+  /** Stands in the place of the input where the user reads it. */
   detail: z.unknown().optional(),
   actions: z.array(ApprovalAction).default([]),
   plan: z.string().optional(),

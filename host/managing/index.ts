@@ -37,6 +37,7 @@ export {
   type MergedNode,
 } from "./merging/merged-node.ts";
 export { decideMerge, mergePair, type MergeResult } from "./merging/decide-merge.ts";
+export { joinEntities, type JoinInput } from "./merging/join-entities.ts";
 export {
   ATTENTION_PREFIX,
   FAMILY_PREFIX,

@@ -12,6 +12,7 @@ export const managingMessages = defineMessages(
     reclassifyMissing: "要改判的内容不存在",
     reclassifyEmpty: "没有可改判的有效断言",
     mergeMismatch: "只能合并同一类别和子类型的实体身份",
+    joinMissing: "要合并的人、组织、项目或概念不存在,请重新查找",
     redactedMeanwhile: "整理期间原文有内容被抹除,请重新整理",
     adopted: (title: string) => `用户将「${title}」确认为自己的认知,态度尚未明确`,
   },
@@ -26,6 +27,7 @@ export const managingMessages = defineMessages(
     reclassifyMissing: "The content to reclassify was not found",
     reclassifyEmpty: "There is no valid assertion to reclassify",
     mergeMismatch: "Only identities with the same category and subtype can be merged",
+    joinMissing: "One of the people or things to join was not found; look them up again",
     redactedMeanwhile: "Text of this record was redacted while it was being read; read it again",
     adopted: (title) =>
       `User recorded "${title}" as their own cognition; their stance is undecided`,

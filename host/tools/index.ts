@@ -8,6 +8,7 @@ export {
   DIRECT_MEMORY_TOOL_NAMES,
   type DirectMemoryTool,
 } from "./direct.ts";
+export { approvalDetail } from "./managing/approval-detail.ts";
 export type { MemoryToolImplementation } from "./implementation.ts";
 export {
   resolveSessionToken,

@@ -13,7 +13,7 @@ import {
   SqliteSessionStorage,
   type SessionManager,
 } from "#sessions";
-import { recordMemoryAnswer, setSessionResolver } from "#tools";
+import { approvalDetail, recordMemoryAnswer, setSessionResolver } from "#tools";
 import { createCodingAgents } from "../coding-agents/providers.ts";
 import { attachmentText } from "./attachment-text.ts";
 import { blockReasonOf, type LibraryOptions } from "./library-options.ts";
@@ -69,6 +69,7 @@ export async function createHarness(
     attachments,
     providers: [...codingAgents, agent],
     taskBlockReason: blockReasonOf(options),
+    approvalDetail: (request) => approvalDetail(memory.store, request),
     defaultCwd: (sessionId) => join(dirs.workspace, sessionId),
   });
   const handler = createHarnessFetchHandler({

@@ -12,7 +12,7 @@ import { nowIso, type MergeCandidate, type NodeRecord, type SqliteStoreImpl } fr
 import { normalizeName } from "#text";
 import { confirmAliasEntry } from "../alias-entry.ts";
 import { alignAttitudes, moveAttitude } from "../judgements/follow-memory.ts";
-import { ManagementRefusal } from "../management.ts";
+import { ManagementRefusal, type ManagementContext } from "../management.ts";
 import { snapshot } from "../snapshot.ts";
 import { managingMessages } from "../texts.ts";
 import { insertUserContribution } from "../user-contribution.ts";
@@ -25,6 +25,9 @@ export type MergeResult = {
   keptId: string | null;
 };
 
+/** On whose word things are merged: the user's own decision, when absent. */
+type MergeRequest = { management?: ManagementContext; reason?: string | undefined };
+
 /**
  * Settles whether two nodes are the same thing. If they are, one takes over everything of the other:
  * `keepId` names it, else it is the older one, which has usually gathered more.
@@ -34,6 +37,7 @@ export function decideMerge(
   candidateId: string,
   decision: "confirmed" | "rejected",
   keepId?: string | null,
+  request: MergeRequest = {},
 ): MemoryTxResult<MergeResult> {
   return withMemoryTx(store, `merge:${candidateId}`, (changes) => {
     const candidate = store.merges.get(candidateId);
@@ -50,7 +54,7 @@ export function decideMerge(
     if (kept.assetClass !== dropped.assetClass || kept.kind !== dropped.kind) {
       throw new ManagementRefusal(messages(managingMessages).mergeMismatch);
     }
-    merge(store, kept, dropped, changes);
+    merge(store, kept, dropped, request, changes);
     return { keptId: kept.nodeId };
   });
 }
@@ -90,13 +94,15 @@ function merge(
   store: SqliteStoreImpl,
   kept: NodeRecord,
   dropped: NodeRecord,
+  { management, reason }: MergeRequest,
   changes: ChangeAccumulator,
 ): void {
   const [keptId, droppedId] = [kept.nodeId, dropped.nodeId];
   const now = nowIso();
   const snapshotId = snapshot(store, {
     operation: "merge",
-    requestText: `合并 ${dropped.name} → ${kept.name}`,
+    ...(management && { management }),
+    requestText: reason || `合并 ${dropped.name} → ${kept.name}`,
     targets: [keptId, droppedId],
     fields: ["aliases"],
     beforeState: { keep: kept.name, drop: dropped.name },

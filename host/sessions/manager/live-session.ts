@@ -1,4 +1,5 @@
 import type {
+  ApprovalRequest,
   Attachment,
   EventBody,
   ItemId,
@@ -27,6 +28,8 @@ export interface SessionManagerOptions {
   idleTimeoutMs?: number;
   /** Without it no message takes attachments. */
   attachments?: AttachmentStore;
+  /** What the user reads in place of a call's input before approving it; nothing where the input does. */
+  approvalDetail?: (request: Pick<ApprovalRequest, "name" | "input">) => string | undefined;
   /** A reason to refuse new work for now. */
   taskBlockReason?: () => string | null | undefined;
 }

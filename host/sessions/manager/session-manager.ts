@@ -147,6 +147,7 @@ export async function createSessionManager(
     newId: randomUUID,
     idleTimeoutMs: 600_000,
     taskBlockReason: () => null,
+    approvalDetail: () => undefined,
     ...options,
     attachments: options.attachments ?? null,
     providers: new Map(options.providers.map((provider) => [provider.name, provider])),

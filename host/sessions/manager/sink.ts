@@ -65,6 +65,7 @@ function emit(live: LiveSession, input: EventBodyInput): SessionEvent {
       answerSoon(live, body.request.id, answer);
       return unstored(live, body);
     }
+    body.request.detail ??= live.sessions.approvalDetail(body.request);
   }
   if (isLate && !completesEndedRun(live, body)) return unstored(live, body);
   if (body.type === "tool/result") body.memoryRefs ??= live.memory.refsOf(body);

@@ -47,6 +47,18 @@ export class SqliteMergeStore {
     return changes > 0;
   }
 
+  /** Proposes a pair, also one on which the user has decided; returns the id of its candidate. */
+  reopen(candidate: Omit<MergeCandidate, "status" | "decidedAt">): string {
+    this.propose({ ...candidate, status: "pending", decidedAt: null });
+    const { candidateId } = this.#between(...ordered(candidate.aId, candidate.bId))!;
+    this.#db
+      .prepare(
+        "UPDATE merge_candidates SET status = 'pending', decided_at = NULL WHERE candidate_id = ?",
+      )
+      .run(candidateId);
+    return candidateId;
+  }
+
   get(candidateId: string): MergeCandidate | null {
     const row = this.#db
       .prepare("SELECT * FROM merge_candidates WHERE candidate_id = ?")

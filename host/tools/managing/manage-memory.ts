@@ -5,6 +5,7 @@ import {
   confirmAttribution,
   confirmEventSubject,
   correctEvidence,
+  joinEntities,
   reclassifyMemory,
   recordAttitude,
   updateEvent,
@@ -67,6 +68,10 @@ function perform(
     case "event_subject": {
       const { eventId, subjectKind, subjectId } = action;
       return confirmEventSubject(store, { ...by, eventId, subjectKind, subjectId }).result;
+    }
+    case "join_entities": {
+      const { keepId, otherIds } = action;
+      return joinEntities(store, { ...by, keepId, otherIds }).result;
     }
     case "edit_event": {
       const { eventId } = action;

@@ -7,7 +7,8 @@ import { usePresses, type FormProps } from "./use-presses.ts";
 export function ToolForm({ item: { request }, onDecide }: FormProps) {
   const { t } = useTranslation("model");
   const { isReady, decide } = usePresses(request.id, onDecide);
-  const { name, description, requestedPermissions, input, actions } = request;
+  const { name, description, requestedPermissions, actions } = request;
+  const input = request.detail ?? request.input;
   const canRemember = !actions.length || actions.some(({ id }) => id === "allow-session");
   const allow = (scope: "once" | "session") => () => decide({ behavior: "allow", scope });
   const deny = () => decide({ behavior: "deny", scope: "once", message: DENY_MESSAGE.tool });

@@ -25,7 +25,8 @@ function Answers({ item }: { item: ApprovalItem }) {
 }
 
 function Details({ item }: { item: ApprovalItem }) {
-  const { kind, name, description, requestedPermissions, input } = item.request;
+  const { kind, name, description, requestedPermissions, detail } = item.request;
+  const input = detail ?? item.request.input;
   const isQuestion = kind === "question";
   const note = isQuestion ? undefined : decisionNote(item);
   return (

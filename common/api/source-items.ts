@@ -122,6 +122,8 @@ export const SourceChunk = z.object({
   /** A part of the text was erased for good. */
   redacted: z.boolean(),
   createdAt: z.string().nullable().default(null),
+  /** It goes on with what the speaker of the chunk before it says. */
+  continuesTurn: z.boolean().default(false),
   /** Where a transcribed turn starts in its recording. */
   offsetMs: z.int().nullable().default(null),
 });

@@ -45,7 +45,12 @@ export {
   type SourceKind,
   type SourceMeta,
 } from "./sources.ts";
-export { ASSISTANT_SPEAKERS, speakerRoleOf, USER_SPEAKER } from "./conversations/speakers.ts";
+export {
+  ASSISTANT_SPEAKERS,
+  lacksLabel,
+  speakerRoleOf,
+  USER_SPEAKER,
+} from "./conversations/speakers.ts";
 export {
   addTally,
   chunkedHashOf,

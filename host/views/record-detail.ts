@@ -1,7 +1,7 @@
 import type { SourceChunk, SourceDetail } from "#api";
 import { recordIntro } from "#extraction";
 import { TOMBSTONE } from "#managing";
-import { readTranscript, summaryOf, turnOffsetsOf } from "#records";
+import { lacksLabel, readTranscript, summaryOf, turnOffsetsOf } from "#records";
 import type { ChunkPage, ChunkRecord, SourceRecord, SqliteStoreImpl } from "#store";
 import { nodeKindLabel } from "#vocabulary";
 import { recordQuestions } from "./dictionary-cards.ts";
@@ -110,14 +110,20 @@ function toBody(
   chunks: readonly ChunkRecord[],
 ): SourceChunk[] {
   const offsets = turnOffsets(store, source);
-  return chunks.map(({ chunkId, ordinal, content, createdAt }) => ({
-    chunkId,
-    ordinal,
-    content,
-    redacted: content.includes(TOMBSTONE),
-    createdAt,
-    offsetMs: offsets?.get(chunkId) ?? null,
-  }));
+  return chunks.map((chunk) => {
+    const { chunkId, ordinal, content, createdAt, anchor } = chunk;
+    // Older records don't say it, and a label may have been erased.
+    const seemsToGoOn = lacksLabel(chunk) && !content.trimStart().startsWith(TOMBSTONE);
+    return {
+      chunkId,
+      ordinal,
+      content,
+      redacted: content.includes(TOMBSTONE),
+      createdAt,
+      continuesTurn: anchor.continuation ?? seemsToGoOn,
+      offsetMs: offsets?.get(chunkId) ?? null,
+    };
+  });
 }
 
 type Offsets = Map<string, number> | null;

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
-import type { SourceRecord } from "#store";
+import { persistChunks } from "#records";
+import { newId, type SourceRecord } from "#store";
 import { sampleRun, sampleSource } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
-import { displayTitle, sourceDetail, sourceListItems } from "#views";
+import { bodyPage, displayTitle, sourceDetail, sourceListItems } from "#views";
 
 const capturedAt = new Date(2026, 9, 12, 23, 59).toISOString();
 
@@ -71,4 +72,30 @@ test("a failed record tells the last error that anybody noted", () => {
   expect(failure()).toEqual(["failed", "No answer", "quality"]);
   store.runs.updateRun(run.runId, { error: "Too large", failKind: "vision_unsupported" });
   expect(failure()).toEqual(["failed", "Too large", "vision_unsupported"]);
+});
+
+test("each piece of a long turn tells that it goes on, also in a record from before that was stored", () => {
+  const store = openTestStore();
+  const source = sampleSource({ docFormat: "conversation_md" });
+  const older = sampleSource({ docFormat: "conversation_md" });
+  for (const record of [source, older]) store.sources.insert(record);
+  const long = Array.from({ length: 400 }, (_, step) => `Step ${step}: 我们走吧`).join("\n");
+  persistChunks(store, source.sourceId, "u", `会话「x」\n\n我: ${long}\n\nClaude: ok\n\n我: ok`);
+  store.chunks.insertMany(
+    store.chunks.listBySource(source.sourceId).map(({ anchor, ...chunk }) => {
+      const { continuation: _, ...before } = anchor;
+      return { ...chunk, chunkId: newId("chunk"), sourceId: older.sourceId, anchor: before };
+    }),
+  );
+  for (const { sourceId } of [source, older]) {
+    const pieces = bodyPage(store, store.sources.get(sourceId)!, { limit: 50 });
+    const turns = pieces.filter(({ continuesTurn }) => !continuesTurn);
+    expect(pieces.length).toBeGreaterThan(turns.length + 2);
+    expect(turns.map(({ content }) => content.slice(0, 4))).toEqual([
+      "会话「x",
+      "我: S",
+      "Clau",
+      "我: o",
+    ]);
+  }
 });

@@ -10,6 +10,7 @@ import {
   dotted,
   parseDialogLine,
   PlainLayout,
+  turnsOf,
   USER_SPEAKER,
   useSourceBody,
   type SourceBody,
@@ -81,8 +82,8 @@ export function ConversationViewer({
   return (
     <Column className="flex flex-col gap-3">
       {children}
-      {bodyChunks(body.data).map((chunk) => (
-        <Turn key={chunk.chunkId} chunk={chunk} />
+      {turnsOf(bodyChunks(body.data)).map(({ chunkId, ...turn }) => (
+        <Turn key={chunkId} {...turn} />
       ))}
       <BodySentinel body={body} />
     </Column>
@@ -102,8 +103,9 @@ function Header({ line }: { line: string }) {
   return <p className="text-center font-mono text-[10px] text-balance text-hint">— {text} —</p>;
 }
 
-const Turn = memo(function Turn({ chunk }: { chunk: SourceChunk }) {
-  const { content, offsetMs, redacted } = chunk;
+type TurnProps = Pick<SourceChunk, "content" | "offsetMs" | "redacted">;
+
+const Turn = memo(function Turn({ content, offsetMs, redacted }: TurnProps) {
   // A title or a time in the header may hold a colon, which is no speaker's.
   if (content.trimStart().startsWith(HEADER)) return <Header line={content.trim()} />;
   const { speaker, time, text } = parseDialogLine(content, offsetMs);
@@ -119,7 +121,11 @@ const Turn = memo(function Turn({ chunk }: { chunk: SourceChunk }) {
         )}
       >
         {/* Assistants write Markdown. People among them mean every line break. */}
-        {isUser ? text : <MarkdownMessage text={text.replaceAll("\n", "  \n")} />}
+        {isUser
+          ? text
+          : markdownSlices(text.replaceAll("\n", "  \n")).map((slice) => (
+              <MarkdownMessage key={slice.end} text={slice.text} />
+            ))}
       </div>
     </div>
   );

@@ -51,6 +51,7 @@ export function* chunkRecords(
       next: end < textLength ? nextId : null,
       ...(turnId && { turnId }),
       ...(said.speaker && { speaker: said.speaker }),
+      ...(unit === "turn" && { continuation: continuation ?? false }),
     };
     yield {
       chunkId,

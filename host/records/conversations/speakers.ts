@@ -1,3 +1,4 @@
+import type { ChunkRecord } from "#store";
 import { oneLine, shorten } from "#text";
 import type { DocFormat, SpeakerRole } from "#vocabulary";
 import type { ChunkUnit } from "../chunks/chunking.ts";
@@ -57,6 +58,15 @@ export function speakerLabels(
 /** Transcription services number the voices; subtitles name them. */
 function nameOf(voice: string): string | null {
   return /^\d*$/.test(voice.trim()) ? null : oneLine(voice);
+}
+
+/** Whether a chunk has no label of its own, though it belongs to a turn: it goes on with the one before. */
+export function lacksLabel({ anchor, content }: Pick<ChunkRecord, "anchor" | "content">): boolean {
+  const { unit, speaker, startMs } = anchor;
+  // The turns of a meeting are stored whole, under the label that their speaker has there.
+  if (unit !== "turn" || !speaker || startMs !== undefined) return false;
+  const text = content.trimStart();
+  return !text.startsWith(`${speaker}:`) && !text.startsWith(`${speaker}：`);
 }
 
 /** Who speaks in a chunk; in anything but a conversation, its author. */

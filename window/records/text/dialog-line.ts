@@ -1,3 +1,5 @@
+import type { SourceChunk } from "#api";
+
 /** One turn of a conversation. Time and speaker are empty when they are unknown. */
 export interface DialogLine {
   time: string;
@@ -14,7 +16,7 @@ const FORMS = [
   // **Host**: welcome
   /^\*\*(?<speaker>.{1,16}?)\*\*\s*[:：]\s*/,
   // Host: welcome
-  /^(?!https?\s*[:：])(?<speaker>[^:：\n]{1,12}?)\s*[:：]\s*/i,
+  /^(?!https?\s*[:：])(?<speaker>[^:：\n]{1,16}?)\s*[:：]\s*/i,
 ];
 
 /** A place in a recording: "02:05", and from one hour on "1:02:05". */
@@ -36,6 +38,21 @@ export function parseDialogLine(content: string, offsetMs: number | null = null)
     speaker: speaker.trim(),
     text: line.slice(head?.[0].length),
   };
+}
+
+type TurnText = Pick<SourceChunk, "chunkId" | "content" | "redacted" | "offsetMs">;
+
+/** The turns of a stored conversation; a long one lies in several chunks. */
+export function turnsOf(chunks: readonly SourceChunk[]): TurnText[] {
+  const turns: TurnText[] = [];
+  for (const { chunkId, content, redacted, offsetMs, continuesTurn } of chunks) {
+    const last = turns.at(-1);
+    if (continuesTurn && last) {
+      last.content += content;
+      last.redacted ||= redacted;
+    } else turns.push({ chunkId, content, redacted, offsetMs });
+  }
+  return turns;
 }
 
 /** The user's own name in the text of a conversation. */

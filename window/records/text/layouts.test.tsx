@@ -11,6 +11,7 @@ function pagesOf(...contents: string[]) {
       content,
       redacted: false,
       createdAt: null,
+      continuesTurn: content.startsWith("…"),
       offsetMs: 0,
     };
   });
@@ -47,10 +48,15 @@ test("Markdown that a chunk's end divides stays one line", () => {
   ]);
 });
 
-test("a conversation has a row of time, speaker and words for each turn", () => {
+test("a conversation has a row of time, speaker and words for each turn, however many chunks it has", () => {
   const { container } = render(
-    <ConversationLayout pages={pagesOf("Guest: hi\n\n", "我: hello")} />,
+    <ConversationLayout pages={pagesOf("Guest: hi\n\n", "我: hello", "… Step 6: wait")} />,
   );
-  const cells = [...container.querySelectorAll("[data-chunk-id=c1] span")];
-  expect(cells.map(({ textContent }) => textContent)).toEqual(["00:00", "我", "hello"]);
+  const rows = [...container.querySelectorAll("[data-chunk-id]")].map(({ children }) =>
+    Array.from(children, ({ textContent }) => textContent),
+  );
+  expect(rows).toEqual([
+    ["00:00", "Guest", "hi"],
+    ["00:00", "我", "hello… Step 6: wait"],
+  ]);
 });

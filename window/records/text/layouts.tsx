@@ -1,6 +1,6 @@
 import { memo, useMemo, type ReactNode } from "react";
 import { classes } from "#window/ui";
-import { parseDialogLine, speakerColours } from "./dialog-line.ts";
+import { parseDialogLine, speakerColours, turnsOf } from "./dialog-line.ts";
 import { mdBlocks, type MarkdownBlock } from "./md-blocks.ts";
 import type { BodyPage } from "./source-body.tsx";
 import { blocksOf, lengthOf, textOf, type TextBlock, type TextPage } from "./text-blocks.ts";
@@ -77,13 +77,13 @@ const SPEAKER_COLOURS = ["text-dim-0-ink", "text-dim-1-ink", "text-dim-2-ink", "
 export const ConversationLayout = memo(function ConversationLayout({ pages }: LayoutProps) {
   const lines = useMemo(
     () =>
-      pages
-        .flatMap(({ items }) => items)
-        .map(({ chunkId, redacted, content, offsetMs }) => ({
+      turnsOf(pages.flatMap(({ items }) => items)).map(
+        ({ chunkId, redacted, content, offsetMs }) => ({
           chunkId,
           redacted,
           ...parseDialogLine(content, offsetMs),
-        })),
+        }),
+      ),
     [pages],
   );
   const colours = speakerColours(lines);

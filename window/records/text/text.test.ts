@@ -13,6 +13,7 @@ function pagesOf(text: string) {
     content,
     redacted: false,
     createdAt: null,
+    continuesTurn: false,
     offsetMs: null,
   }));
   const pages = Object.values(Object.groupBy(chunks, ({ ordinal }) => Math.floor(ordinal / 20)));

@@ -78,6 +78,9 @@ const NEGATION_PREFIXES: readonly (readonly [prefix: string, positive: string])[
   ["不接受", "接受"],
 ];
 
+/** What whole sentences have and mere wishes don't: "反对意见应该被鼓励" is not against "意见应该被鼓励". */
+const SENTENCE = /[的是会能才更最就让]|应该|需要|可以/;
+
 /** Repairs an asset's kind and class, and states a negated proposition positively. */
 export function normalizeAssetChange(value: unknown): unknown {
   const asset = repairKind(value);
@@ -136,6 +139,7 @@ function normalizeNegation(asset: Loose, assetClass: ExtractedAssetClass): Loose
   if (assetClass === "entity" || typeof name !== "string") return null;
   if (stance !== "endorsed" && stance !== "opposed" && stance !== "undecided") return null;
   const negated = name.trim();
+  if (SENTENCE.test(negated)) return null;
   const fitting = NEGATION_PREFIXES.find(
     ([prefix]) => negated.startsWith(prefix) && negated.length > prefix.length,
   );

@@ -1,5 +1,14 @@
 import type { ContributionRecord, MemoryEventRecord, NodeRecord } from "#store";
-import type { CallPolicy, CandidateReason, LifecycleStatus, Visibility } from "#vocabulary";
+import {
+  parseCalendarDate,
+  periodAt,
+  periodStart,
+  type CallPolicy,
+  type CandidateReason,
+  type Granularity,
+  type LifecycleStatus,
+  type Visibility,
+} from "#vocabulary";
 import { admit, refuse, type GateVerdict } from "./admission.ts";
 import { isLookup, type HitContext } from "./context.ts";
 
@@ -42,7 +51,7 @@ export function gateMemory(memory: MemoryFacts, context: HitContext): GateVerdic
   if (callPolicy === "soft_only" && !context.allowSoftOnly) return refuse("soft_only_off");
   if (memory.fromCurrentSession && !context.includeCurrentSession) return refuse("current_session");
 
-  const isOver = validUntil !== null && validUntil < context.now;
+  const isOver = validUntil !== null && endOf(validUntil) <= Date.parse(context.now);
   if (isOver || lifecycleStatus === "expired") return onlyForLookup("expired", "已失效");
   switch (lifecycleStatus) {
     case "superseded":
@@ -56,4 +65,14 @@ export function gateMemory(memory: MemoryFacts, context: HitContext): GateVerdic
     default:
       return admit("active", callPolicy === "soft_only" ? "敏感" : null);
   }
+}
+
+const LAST_PERIOD: Record<number, Granularity> = { 4: "year", 7: "month", 10: "day" };
+
+/** When something is over that holds until then: "2026" lasts to the end of the year. What nobody can read never ends. */
+function endOf(validUntil: string): number {
+  const date = parseCalendarDate(validUntil);
+  const period = LAST_PERIOD[validUntil.trim().length];
+  if (!date) return Infinity;
+  return period ? periodStart(periodAt(date, period) + 1, period).getTime() : date.getTime();
 }

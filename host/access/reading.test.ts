@@ -119,7 +119,10 @@ test("hidden, forgotten, sensitive and ended memories are refused by their rule"
   };
   const now = "2026-03-01T08:00:00.000Z";
   const sensitive = node({ callPolicy: "soft_only" });
-  const ended = node({}, "2026-03-01");
+  const ended = node({}, "2026-02-27");
+  for (const validUntil of ["2026", "2026-03", "2026-03-02", "2026-03-01T09:00:00Z"]) {
+    expect(outcome(reader(store, { now }), node({}, validUntil))).toEqual(["资料:作者指出"]);
+  }
   expect(outcome(reader(store), node({ visibility: "hidden" }))).toBe("hidden");
   expect(outcome(reader(store), node({ callPolicy: "restricted" }))).toBe("restricted");
   expect(outcome(reader(store), sensitive)).toBe("soft_only_off");

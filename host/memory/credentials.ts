@@ -12,6 +12,12 @@ const PATTERNS: { kind: CredentialKind; pattern: RegExp; isValid?: (match: strin
     { kind: "aws_access_key", pattern: /\bAKIA[A-Z0-9]{16}\b/g },
     { kind: "chinese_id", pattern: /\b\d{17}[\dXx]\b/g, isValid: isValidChineseId },
     { kind: "bank_card", pattern: /\b\d{13,19}\b/g, isValid: isValidLuhn },
+    // As cards print it.
+    {
+      kind: "bank_card",
+      pattern: /(?<![\d-])\d{4}([ -])\d{4}\1\d{4}\1\d{4}(?![\d-])/g,
+      isValid: isPrintedCard,
+    },
     {
       kind: "mnemonic",
       pattern: /\b[a-z]{3,8}(?:\s+[a-z]{3,8}){11,23}\b/g,
@@ -48,6 +54,12 @@ const ID_WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2];
 function isValidChineseId(id: string): boolean {
   const sum = ID_WEIGHTS.reduce((sum, weight, at) => sum + weight * Number(id[at]), 0);
   return "10X98765432"[sum % 11] === id.at(-1)!.toUpperCase();
+}
+
+/** Four groups of digits that are no row of years. */
+function isPrintedCard(groups: string): boolean {
+  const areYears = groups.split(/[ -]/).every((group) => /^(?:19|20)/.test(group));
+  return !areYears && isValidLuhn(groups.replace(/\D/g, ""));
 }
 
 /** The check digit of payment cards. */

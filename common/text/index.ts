@@ -10,3 +10,4 @@ export { shorten, shortenTitle, sliceText } from "./shorten.ts";
 export { uniqueNames } from "./unique-names.ts";
 export { oneLine } from "./white-space.ts";
 export { isAscii, isWholeName, isWordCharacter } from "./whole-name.ts";
+export { withSimplifiedWords } from "./simplified-words.ts";

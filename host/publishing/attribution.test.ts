@@ -138,6 +138,16 @@ test.each([
     ["cognition", "other_person", "explicit"],
   ],
   [
+    "the same in Traditional Chinese",
+    {
+      assertedBy: "other_person",
+      assertedName: "李明",
+      evidence: [{ quote: "李明認為秋天最好" }],
+      ...estimate(0.1, 0.1),
+    },
+    ["cognition", "other_person", "explicit"],
+  ],
+  [
     "an opinion of a doubtful holder",
     { assertedBy: "other_person", evidence: [], ...estimate(0.9, 0.7) },
     ["cognition", "unknown", "unknown"],

@@ -22,6 +22,15 @@ test.each([
   ["execution", "已经执行了", false],
   ["positive_reference", "我觉得这条很有用", true],
   ["positive_reference", "我没有完全认可它", false],
+  ["positive_reference", "我認同，這對我們很有用", true],
+  ["positive_reference", "對我沒有用", false],
+  ["positive_reference", "对我没有用", false],
+  ["positive_reference", "I agree with this.", true],
+  ["positive_reference", "I don't agree", false],
+  ["positive_reference", "If I agree, then what", false],
+  ["positive_reference", 'She wrote "I agree"', false],
+  ["execution", "我已经停止使用这个办法", false],
+  ["execution", "I've been following this for three weeks", true],
   ["discussion", "我认同", false],
 ] as const)("%s: %s", (kind, userQuote, expected) => {
   expect(directional({ kind, userQuote })).toBe(expected);

@@ -1,4 +1,5 @@
 import type { AssetChange, ClassificationEstimate } from "#model-results";
+import { withSimplifiedWords } from "#text";
 import { isOpinionKind } from "#vocabulary";
 
 type Thresholds = { content: number; attribution: number };
@@ -49,7 +50,8 @@ export function classifyContent(
   const hardSignals: HardSignal[] = [];
   if (isOpinion) {
     const isUser = assertedBy === "user";
-    if (SAYING.test(quote) && assertedBy !== "unknown") hardSignals.push("explicit_statement");
+    if (SAYING.test(withSimplifiedWords(quote)) && assertedBy !== "unknown")
+      hardSignals.push("explicit_statement");
     if (reliableUser && isUser && stance !== "quoted") hardSignals.push("reliable_user_stance");
     if (external && !isUser && assertedBy !== "assistant") hardSignals.push("external_opinion");
   }

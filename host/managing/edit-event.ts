@@ -37,11 +37,16 @@ export function updateEvent(
   const { eventId, reason = "" } = input;
   return withMemoryTx(store, `user:event:${eventId}`, (changes) => {
     const event = store.memory.get(eventId);
-    const fields = EDITABLE.filter((field) => input.patch[field] !== undefined);
-    if (!event || fields.length === 0) return NOT_APPLIED;
-    const valuesOf = (from: EventPatch): EventPatch =>
+    const edited = EDITABLE.filter((field) => input.patch[field] !== undefined);
+    if (!event || edited.length === 0) return NOT_APPLIED;
+    // What lasts is drawn from its beginning on.
+    const { occurredAt } = input.patch;
+    const begins = occurredAt !== undefined && event.validFrom !== null;
+    const given = { ...input.patch, ...(begins && { validFrom: occurredAt }) };
+    const fields = [...edited, ...(begins ? (["validFrom"] as const) : [])];
+    const valuesOf = (from: typeof given): typeof given =>
       Object.fromEntries(fields.map((field) => [field, from[field]]));
-    const patch = valuesOf(input.patch);
+    const patch = valuesOf(given);
     const snapshotId = snapshot(store, {
       operation: "correct",
       management,

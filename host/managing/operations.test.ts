@@ -141,6 +141,11 @@ test("an event takes only its own fields from a patch, and keeps them", () => {
   });
   expect(updateEvent(store, { eventId, patch: {} }).result.applied).toBe(false);
 
+  const lasts = { ...says, title: "上班", occurredAt: "2020-01", validFrom: "2020-01" };
+  const { memoryId: jobId } = remember(store, lasts, { memoryKind: "event" });
+  updateEvent(store, { eventId: jobId, patch: { occurredAt: "2019-09" } });
+  expect(store.memory.get(jobId)).toMatchObject({ occurredAt: "2019-09", validFrom: "2019-09" });
+
   for (const callPolicy of ["restricted", "normal"] as const) {
     restrictEvent(store, eventId, callPolicy, "");
     expect(store.memory.get(eventId)!.callPolicy).toBe(callPolicy);

@@ -4,7 +4,7 @@ import type { SqliteStoreImpl } from "#store";
 import { sampleNode } from "#test/samples/records";
 import { stagedRun, type SampleWindow } from "#test/samples/run";
 import { openTestStore } from "#test/samples/store";
-import { cancelRun, publishRun } from "./index.ts";
+import { cancelRun, publishRun, type WindowPublishOutcome } from "./index.ts";
 
 const person = (id: string, name: string, quote: string, more: object = {}) => ({
   id,
@@ -293,6 +293,38 @@ test("a change of mind ends the earlier view, also when both are about one thing
   expect(contributionsTo(store, "Outsourcing").map(({ assertion }) => assertion)).toMatchObject([
     { stance: "endorsed", validTo: expect.any(String) },
     { stance: "opposed" },
+  ]);
+});
+
+test("an event that is told again takes over its people, its notes and how it went on", () => {
+  const store = openTestStore();
+  const text =
+    "Interview with Lan. Interview with Ye. Ye sends the plan by Friday. By Monday. Sent.";
+  const told = { occurredAt: "2026-10-17", evidence: [{ quote: "Interview with" }] };
+  const interview = { ...told, eventType: "event", title: "Interview" };
+  const plan = { ...told, eventType: "action", title: "Send the plan" };
+  const pilot = { ...told, eventType: "state_change", title: "Pilot" };
+  const { runId } = stagedRun(store, [
+    {
+      text,
+      assets: [person("lan", "Lan", "Lan"), person("ye", "Ye", "Ye")],
+      events: [
+        { ...interview, participants: ["lan"], body: "Knows the trade" },
+        { ...interview, participants: ["ye"], body: "Starts in May" },
+        { ...plan, dueAt: "2026-10-23", actionStatus: "pending" },
+        { ...plan, dueAt: "2026-10-26" },
+        { ...plan, actionStatus: "done" },
+        { ...pilot, toState: "running" },
+        { ...pilot, toState: "stopped" },
+      ],
+    },
+  ]);
+  const [{ eventIds, nodeIds }] = publishRun(store, runId).result! as [WindowPublishOutcome];
+  expect(eventIds.map((id) => store.memory.get(id))).toMatchObject([
+    { title: "Interview", participants: nodeIds, body: "Knows the trade\nStarts in May" },
+    { title: "Send the plan", dueAt: "2026-10-26", actionStatus: "done" },
+    { toState: "running" },
+    { toState: "stopped" },
   ]);
 });
 

@@ -10,6 +10,7 @@ import { snapshot } from "../snapshot.ts";
 import { managingMessages } from "../texts.ts";
 import { insertUserContribution } from "../user-contribution.ts";
 import { rollbackMisclassifiedCognition } from "./misclassification.ts";
+import { settleSourceEvents } from "./source-events.ts";
 
 export type AttributionInput = ManagementInput & {
   nodeId: string;
@@ -76,6 +77,8 @@ export function confirmAttribution(
       for (const id of new Set(others.map(({ memoryId }) => memoryId))) {
         if (id !== nodeId) reproject(store, "node", id, "user:source-attribution", changes);
       }
+      const source = { sourceId: target.sourceId!, sourceKey, snapshotId };
+      settleSourceEvents(store, source, holder, changes);
     }
     reproject(store, "node", nodeId, "user:attribution", changes);
     if (holder.assertedBy !== "user") {

@@ -93,6 +93,33 @@ test("a holder can be settled for all that a speaker says in a record", () => {
   ).toThrow("只有明确的来源作者");
 });
 
+test("events go with the record's author, except those that the user has settled singly", () => {
+  const store = openTestStore();
+  const text = "I prefer small teams. I moved to Bern, then I changed jobs. Rain fell.";
+  const evidence = [{ quote: text }];
+  const events = ["Moved", "New job", "Rain"].map((title) => ({
+    eventType: "event",
+    title,
+    subjectKind: "self",
+    evidence,
+  }));
+  const view = { ...OPINION, id: "v", name: "Small teams", assertedBy: "user", evidence };
+  const { runId } = stagedRun(store, [{ text, assets: [view], events }]);
+  const [outcome] = publishRun(store, runId).result!;
+  const [nodeId, eventIds] = [outcome!.nodeIds[0]!, outcome!.eventIds];
+  const subjects = () => eventIds.map((id) => store.memory.get(id)!.subjectKind);
+  const { contribId } = store.contributions.listByMemory("node", nodeId)[0]!;
+  const isBy = (assertedBy: "user" | "author") => {
+    confirmAttribution(store, { nodeId, contribId, assertedBy, rememberForSource: true });
+    return subjects();
+  };
+  expect(subjects()).toEqual(["unknown", "unknown", "unknown"]);
+  confirmEventSubject(store, { eventId: eventIds[2]!, subjectKind: "unknown" });
+  expect(isBy("user")).toEqual(["self", "self", "unknown"]);
+  confirmEventSubject(store, { eventId: eventIds[0]!, subjectKind: "self" });
+  expect(isBy("author")).toEqual(["self", "unknown", "unknown"]);
+});
+
 test("a corrected quote tells who speaks where it stands now", () => {
   const store = openTestStore();
   const answer = { text: "你该早睡。", chunk: { speakerRole: "assistant" as const } };

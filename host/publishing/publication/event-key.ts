@@ -3,14 +3,21 @@ import { normalizeName } from "#text";
 
 /** Two events of one run with the same key are one event. */
 export function eventKeyOf(
-  event: Pick<Assertion, "subjectKind" | "subjectId" | "eventType" | "occurredAt" | "title">,
+  event: Pick<
+    Assertion,
+    "subjectKind" | "subjectId" | "eventType" | "occurredAt" | "title" | "fromState" | "toState"
+  >,
 ): string {
-  const { subjectKind, subjectId, eventType, occurredAt, title } = event;
+  const { subjectKind, subjectId, eventType, occurredAt, title, fromState, toState } = event;
   return [
     subjectKind ?? "unknown",
     subjectId ?? "",
     eventType ?? "",
     occurredAt ?? "",
     normalizeName(title ?? ""),
+    // One thing may change more than once in a day.
+    ...(eventType === "state_change"
+      ? [fromState, toState].map((s) => normalizeName(s ?? ""))
+      : []),
   ].join("|");
 }

@@ -5,11 +5,12 @@ import type { SubjectKind } from "#vocabulary";
 import { sourceAttributionOf } from "../source-attribution.ts";
 import type { StagedEvent } from "../staging/staged-window.ts";
 import { eventKeyOf } from "./event-key.ts";
+import { descriptionParts } from "./merge-assertion.ts";
 import { blankToNull, union, type Saying } from "./saying.ts";
 import { quotedChunks, speakerOf, speakerToAssertedBy } from "./speakers.ts";
 import type { WindowPublication } from "./window-publication.ts";
 
-/** Says what happened. An event that the run has told before only gains evidence. */
+/** Says what happened. An event that the run has told before takes over what is told of it now. */
 export function publishEvents(window: WindowPublication): void {
   for (const staged of window.staged.events) {
     if (window.boundTo(staged.localId)) continue;
@@ -32,6 +33,12 @@ function publishEvent(window: WindowPublication, staged: StagedEvent): Contribut
   const { assertion } = told;
   window.revise(told, {
     ...assertion,
+    body: union(descriptionParts(assertion.body), descriptionParts(saying.body)).join("\n"),
+    participants: union(assertion.participants, saying.participants),
+    // A promise may be moved or kept, and a job end, before the record does.
+    dueAt: saying.dueAt ?? assertion.dueAt ?? null,
+    actionStatus: saying.actionStatus ?? assertion.actionStatus ?? null,
+    validTo: saying.validTo ?? assertion.validTo ?? null,
     evidenceIds: union(assertion.evidenceIds, window.support(told, quotes)),
     // The quotes that are added stay protected.
     sensitiveCategories: union(assertion.sensitiveCategories, saying.sensitiveCategories),

@@ -86,6 +86,28 @@ test("a cancelled run's memories are candidates; when it is recovered, they are 
   expect(store.graph.listNodes().map(({ name }) => name)).toEqual(expect.arrayContaining(rows));
 });
 
+test("a recovered run brings back no relation to what was deleted meanwhile", () => {
+  const store = openTestStore();
+  const people = ["a", "b", "c"].map((id) => ({
+    id,
+    name: `Person ${id}`,
+    assetClass: "entity",
+    kind: "person",
+    evidence: [{ quote: "a, b and c" }],
+  }));
+  const relation = { relation: "related_to", from: "a", evidence: [{ quote: "a, b" }] };
+  const edges = ["b", "c"].map((to) => ({ ...relation, to }));
+  const { runId } = stagedRun(store, [{ text: "a, b and c met.", assets: people, edges }]);
+  const [outcome] = publishRun(store, runId).result!;
+  const [, lostId, keptId] = outcome!.nodeIds;
+  cancelRun(store, runId);
+  const ofLost = store.contributions.listByMemory("node", lostId!);
+  store.contributions.setStatus([ofLost[0]!.contribId], "retired", "2026-10-18");
+  store.graph.deleteNode(lostId!);
+  recoverRun(store, runId);
+  expect(store.graph.readGraph().edges.map(({ toNodeId }) => toNodeId)).toEqual([keptId]);
+});
+
 test("a recovered run only asks again for windows that have no answer", () => {
   const store = openTestStore();
   const { runId } = stagedRun(store, [...WINDOWS, ...WINDOWS]);

@@ -1,10 +1,11 @@
 import { messages } from "#language";
 import { reprojectMany, withMemoryTx, type ChangeAccumulator, type MemoryTxResult } from "#memory";
-import { failRun } from "#publishing";
+import { failRun, stagedWindowOf } from "#publishing";
 import { nowIso, type ChunkRecord, type MemoryRef, type SqliteStoreImpl } from "#store";
 import { normalizeForMatch } from "#text";
 import { findMemory } from "../memory.ts";
 import { managingMessages } from "../texts.ts";
+import { redactMemories } from "./redact-memories.ts";
 import { overlap, redactText, spanAfterRedaction, TOMBSTONE, wholeSpan } from "./tombstone.ts";
 
 /**
@@ -19,6 +20,8 @@ export type RedactionTarget = {
 };
 
 type Span = [from: number, to: number];
+
+type Quoting = MemoryRef & { contribId: string };
 
 /** The span that went, and the memories that are to be computed anew. */
 type Redacted = { span: Span; memories: MemoryRef[] };
@@ -86,11 +89,15 @@ function redactRecord(
   const chunk = store.chunks.get(chunkId);
   if (!chunk) return null;
   const span = wholeSpan(chunk.content, ...wanted);
-  const memories = redactChunk(store, chunk, span, changes);
+  const quoted = redactChunk(store, chunk, span, changes);
   for (const [other, passage] of samePassages(store, chunk, span)) {
-    memories.push(...redactChunk(store, other, passage, changes));
+    quoted.push(...redactChunk(store, other, passage, changes));
   }
-  return { span, memories };
+  const removed = chunk.content.slice(...span);
+  if (!chunk.sourceId || !removed.trim()) return { span, memories: quoted };
+  const contribIds = new Set(quoted.map(({ contribId }) => contribId));
+  const told = redactMemories(store, chunk.sourceId, removed, contribIds);
+  return { span, memories: [...quoted, ...told] };
 }
 
 /** A run that has the old text in its hands would write it down again. */
@@ -120,25 +127,25 @@ function samePassages(
   });
 }
 
-/** Returns the memories that rest on the removed text. */
+/** Returns the contributions that quote the removed text. */
 function redactChunk(
   store: SqliteStoreImpl,
   { chunkId, sourceId, content }: ChunkRecord,
   redacted: Span,
   changes: ChangeAccumulator,
-): MemoryRef[] {
+): Quoting[] {
   store.chunks.rewriteContent(chunkId, redactText(content, ...redacted));
   changes.add({ chunkIds: [chunkId], sourceIds: sourceId ? [sourceId] : [] });
-  const memories: MemoryRef[] = [];
-  const removedQuotes: string[] = [];
+  const memories: Quoting[] = [];
+  const removedQuotes = sourceId ? stagedWordings(store, sourceId, chunkId, redacted) : [];
   for (const evidence of store.evidence.listByChunk(chunkId)) {
-    const { evidenceId, memoryKind, memoryId, span, quote } = evidence;
+    const { evidenceId, memoryKind, memoryId, contribId, span, quote } = evidence;
     if (!span) continue;
     store.evidence.moveSpan(evidenceId, spanAfterRedaction(span, redacted));
     if (!overlap(span, redacted)) continue;
     store.evidence.scrubQuote(evidenceId, TOMBSTONE);
     changes.add({ evidenceIds: [evidenceId] });
-    memories.push({ memoryKind, memoryId });
+    memories.push({ memoryKind, memoryId, contribId });
     if (quote) removedQuotes.push(quote);
   }
   if (!sourceId) return memories;
@@ -161,6 +168,25 @@ function redactChunk(
     },
   });
   return memories;
+}
+
+/** The model's own wordings of what it has quoted from the removed text. */
+function stagedWordings(
+  store: SqliteStoreImpl,
+  sourceId: string,
+  chunkId: string,
+  redacted: Span,
+): string[] {
+  return store.runs
+    .listRunsBySource(sourceId)
+    .flatMap(({ runId }) => store.runs.listWindows(runId))
+    .flatMap((window) => stagedWindowOf(window) ?? [])
+    .flatMap(({ assets, edges, events }) => [...assets, ...edges, ...events])
+    .flatMap(({ quotes }) => quotes)
+    .filter(({ parts }) =>
+      parts.some((part) => part.chunkId === chunkId && overlap(part.span, redacted)),
+    )
+    .map(({ quote }) => quote);
 }
 
 /** Takes the removed text out of quotations, but not out of those that still stand in the record. */

@@ -2,9 +2,11 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { completeRun, publishRun } from "#publishing";
 import type { SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
 import { sampleRun } from "#test/samples/records";
+import { stagedRun } from "#test/samples/run";
 import { openTestStore } from "#test/samples/store";
 import {
   applyUserOperation,
@@ -90,15 +92,15 @@ test("redacted texts are nowhere in the library's file", async () => {
   const run = sampleRun(source.sourceId);
   store.runs.insertRun(run);
   const at = content.indexOf("结尾");
-  const staged = {
-    quotes: [
-      {
-        quote: "密码是 Quokka-4711",
-        parts: [{ chunkId, span: [3, 17], quote: "密码是 Quokka-4711" }],
-      },
-      { quote: "结尾", parts: [{ chunkId, span: [at, at + 2], quote: "结尾" }] },
-    ],
-  };
+  const quotes = [
+    {
+      quote: "密码是 Quokka-4711",
+      parts: [{ chunkId, span: [3, 17], quote: "密码是 Quokka-4711" }],
+    },
+    { quote: "结尾", parts: [{ chunkId, span: [at, at + 2], quote: "结尾" }] },
+  ];
+  const assets = [{ change: { name: "账号" }, quotes }];
+  const staged = { summary: "", assets, edges: [], events: [], entities: [] };
   store.runs.upsertWindow({
     runId: run.runId,
     idx: 0,
@@ -123,7 +125,7 @@ test("redacted texts are nowhere in the library's file", async () => {
   expect(quoteOf(first.evidenceId)).toEqual([TOMBSTONE, `密码是 ${TOMBSTONE}`]);
   expect(quoteOf(kept.evidenceId)).toEqual(["中间。", "中间。"]);
   const window = store.runs.getWindow(run.runId, 0)!.staged as typeof staged;
-  const [part] = window.quotes[1]!.parts;
+  const [part] = window.assets[0]!.quotes[1]!.parts;
   expect(after.slice(...part!.span)).toBe("结尾");
   expect(store.privacy.listRedactions("chunk", chunkId)).toHaveLength(2);
   expect(redactSpan(store, { kind: "chunk", id: "chunk_gone", start: 0, end: 1 }).result).toBe(
@@ -165,6 +167,67 @@ test("a passage is redacted in the earlier texts of its record too", () => {
   store.chunks.insertMany([chunk]);
   redactSpan(store, { kind: "chunk", id: "chunk_new", start: 3, end: 17 });
   expect(store.chunks.get(old.chunkId)!.content).toBe(`住在 ${TOMBSTONE}。`);
+});
+
+test("what is blacked out goes from the memories made of it, but not from those of other records", async () => {
+  using file = openFile();
+  const { store } = file;
+  const text = "Quarrelled with Quokkarina about Wombatitis today. The café opens in May.";
+  const quote = "Quarrelled with Quokkarina about Wombatitis";
+  const person = {
+    id: "p",
+    assetClass: "entity",
+    kind: "person",
+    name: "Quokkarina",
+    aliases: ["The Quokkarina"],
+  };
+  const { runId } = stagedRun(store, [
+    {
+      text,
+      assets: [
+        { ...person, evidence: [{ quote }] },
+        {
+          id: "c",
+          assetClass: "knowledge",
+          kind: "claim",
+          name: "Café in May",
+          description: "Opens in May, says Quokkarina",
+          evidence: [{ quote: "The café opens in May" }],
+        },
+      ],
+      events: [
+        {
+          eventType: "event",
+          title: "Quarrel about Wombatitis",
+          body: "It was about Wombatitis.",
+          // In the model's own words.
+          evidence: [{ quote: "Quarreled with  Quokkarina about Wombatitis today" }],
+        },
+      ],
+    },
+  ]);
+  const [outcome] = publishRun(store, runId).result!;
+  completeRun(store, runId);
+  const [personId, claimId] = outcome!.nodeIds as [string, string];
+  const [chunk] = store.chunks.listBySource(store.runs.getRun(runId)!.sourceId);
+  const end = text.indexOf(" today");
+  redactSpan(store, { kind: "chunk", id: chunk!.chunkId, start: 0, end });
+  expect(store.graph.getNode(personId)).toMatchObject({ name: TOMBSTONE, aliases: [] });
+  expect(store.graph.getNode(claimId)).toMatchObject({
+    name: "Café in May",
+    description: `Opens in May, says ${TOMBSTONE}`,
+  });
+  expect(store.memory.get(outcome!.eventIds[0]!)!.title).toBe(`Quarrel ${TOMBSTONE}`);
+  expect(await file.leftOf(["Quokkarina", "Wombatitis"])).toEqual([]);
+});
+
+test("a person whom other records also name keeps that name when one of them is redacted", () => {
+  const store = openTestStore();
+  const says = { assetClass: "entity", kind: "person", name: "Quokkarina" } as const;
+  const first = remember(store, says);
+  remember(store, says, { memoryId: first.memoryId });
+  redactSpan(store, { kind: "chunk", id: first.chunkId, start: 0, end: 10 });
+  expect(store.graph.getNode(first.memoryId)!.name).toBe("Quokkarina");
 });
 
 test("a run that is just reading a text doesn't write down what is redacted from it", () => {

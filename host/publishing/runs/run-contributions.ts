@@ -1,5 +1,11 @@
 import { coveredBy, reprojectMany, type ChangeAccumulator } from "#memory";
-import { nowIso, type MemoryRef, type RunRecord, type SqliteStoreImpl } from "#store";
+import {
+  nowIso,
+  type ContributionRecord,
+  type MemoryRef,
+  type RunRecord,
+  type SqliteStoreImpl,
+} from "#store";
 import type { ContributionStatus, EvidenceStatus } from "#vocabulary";
 import { keepForgotten } from "./forgotten.ts";
 
@@ -16,13 +22,18 @@ export function retractRun(
   reprojectMany(store, memories, `retract:${runId}`, changes);
 }
 
-/** A recovered run says again what it had taken back. Evidence that the user replaced stays retired. */
+/**
+ * A recovered run says again what it had taken back, except of relations to what was merged or deleted
+ * meanwhile. Evidence that the user replaced stays retired.
+ */
 export function republishRun(
   store: SqliteStoreImpl,
   runId: string,
   changes: ChangeAccumulator,
 ): void {
-  moveContributions(store, runId, ["retracted", "provisional"], ["retracted", "active"], changes);
+  const retracted = store.contributions.listByRun(runId, ["retracted"]);
+  const standing = retracted.filter((contribution) => hasEnds(store, contribution, retracted));
+  moveAll(store, standing, "provisional", ["retracted", "active"], changes);
   const memories = store.contributions.memoryIdsByRun(runId);
   reprojectMany(store, memories, `republish:${runId}`, changes);
 }
@@ -67,14 +78,37 @@ function moveContributions(
   store: SqliteStoreImpl,
   runId: string,
   [from, to]: [ContributionStatus, ContributionStatus],
+  evidence: [EvidenceStatus, EvidenceStatus],
+  changes: ChangeAccumulator,
+): void {
+  moveAll(store, store.contributions.listByRun(runId, [from]), to, evidence, changes);
+}
+
+function moveAll(
+  store: SqliteStoreImpl,
+  contributions: readonly ContributionRecord[],
+  to: ContributionStatus,
   [evidenceFrom, evidenceTo]: [EvidenceStatus, EvidenceStatus],
   changes: ChangeAccumulator,
 ): void {
-  const contribIds = idsOf(store.contributions.listByRun(runId, [from]));
+  const contribIds = idsOf(contributions);
   store.contributions.setStatus(contribIds, to, nowIso());
   changes.add({ evidenceIds: store.evidence.moveStatus(contribIds, evidenceFrom, evidenceTo) });
 }
 
 function idsOf(contributions: readonly { contribId: string }[]): string[] {
   return contributions.map(({ contribId }) => contribId);
+}
+
+/** Whether what a relation joins is there, or comes back together with it. */
+function hasEnds(
+  store: SqliteStoreImpl,
+  { memoryKind, assertion }: ContributionRecord,
+  returning: readonly ContributionRecord[],
+): boolean {
+  if (memoryKind !== "edge") return true;
+  return [assertion.fromNodeId, assertion.toNodeId].every(
+    (id) =>
+      id && (store.graph.getNode(id) !== null || returning.some(({ memoryId }) => memoryId === id)),
+  );
 }

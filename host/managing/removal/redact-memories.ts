@@ -1,0 +1,112 @@
+import { stagedWindowOf } from "#publishing";
+import { nowIso, type Assertion, type ContributionRecord, type SqliteStoreImpl } from "#store";
+import { isObject } from "#text";
+import { saidWords } from "./said-words.ts";
+import { TOMBSTONE } from "./tombstone.ts";
+
+type Change = (text: string) => string;
+
+/**
+ * Takes removed words also out of what models made of the record: names, descriptions, titles and
+ * summaries. `contribIds` are the contributions that quote them. Returns those that changed.
+ */
+export function redactMemories(
+  store: SqliteStoreImpl,
+  sourceId: string,
+  removed: string,
+  contribIds: ReadonlySet<string>,
+): ContributionRecord[] {
+  const remaining = store.chunks.listBySource(sourceId).map(({ content }) => content);
+  const said = store.contributions.listBySource(sourceId).filter(({ origin }) => origin !== "user");
+  const names = said
+    .filter(({ assertion }) => assertion.assetClass === "entity")
+    .flatMap(({ assertion }) => [assertion.name ?? "", ...(assertion.aliases ?? [])]);
+  const { ofPassage, ofRecord } = saidWords(removed, remaining.join("\n"), names);
+
+  const changed = said.filter((contribution) => {
+    const { contribId, assertion } = contribution;
+    const redacted = redactSaying(assertion, contribIds.has(contribId) ? ofPassage : ofRecord);
+    if (JSON.stringify(redacted) === JSON.stringify(assertion)) return false;
+    const isNamedElsewhere = redacted.name !== assertion.name && hasOtherName(store, contribution);
+    const { name: _, ...nameless } = redacted;
+    const rest = isNamedElsewhere ? nameless : redacted;
+    store.contributions.updateAssertion(contribId, rest, nowIso());
+    store.admin.forgetHistory(contribution);
+    return true;
+  });
+
+  redactStaged(store, sourceId, { ofPassage, ofRecord });
+  const source = store.sources.get(sourceId);
+  if (source) {
+    const { generatedTitle, pipelineStats } = source;
+    const { summary, recordIntro } = pipelineStats;
+    store.sources.update(sourceId, {
+      generatedTitle: generatedTitle && ofRecord(generatedTitle),
+      pipelineStats: {
+        ...pipelineStats,
+        ...(typeof summary === "string" && { summary: ofRecord(summary) }),
+        ...(typeof recordIntro === "string" && { recordIntro: ofRecord(recordIntro) }),
+      },
+    });
+  }
+  return changed;
+}
+
+/** A person or thing that other records also name keeps the name that they give. */
+function hasOtherName(
+  store: SqliteStoreImpl,
+  { memoryKind, memoryId, sourceId }: ContributionRecord,
+): boolean {
+  return store.contributions
+    .listByMemory(memoryKind, memoryId, ["active", "provisional"])
+    .some((other) => other.sourceId !== sourceId && other.assertion.name);
+}
+
+const TEXTS = ["name", "title", "description", "body"] as const;
+
+function redactSaying<Saying extends Pick<Assertion, (typeof TEXTS)[number] | "aliases">>(
+  saying: Saying,
+  change: Change,
+): Saying {
+  const redacted = { ...saying };
+  for (const field of TEXTS) {
+    const text = saying[field];
+    if (typeof text === "string") redacted[field] = change(text) as Saying[typeof field];
+  }
+  if (saying.aliases) redacted.aliases = saying.aliases.filter((alias) => change(alias) === alias);
+  const { attributes } = saying as Pick<Assertion, "attributes">;
+  if (!attributes || redacted.name === saying.name) return redacted;
+  const { dedupeKey: _key, mergedNames: _names, ...others } = attributes;
+  return { ...redacted, attributes: others };
+}
+
+/** What waits to be published again after an interruption. */
+function redactStaged(
+  store: SqliteStoreImpl,
+  sourceId: string,
+  { ofPassage, ofRecord }: ReturnType<typeof saidWords>,
+): void {
+  for (const { runId } of store.runs.listRunsBySource(sourceId)) {
+    for (const window of store.runs.listWindows(runId)) {
+      const staged = stagedWindowOf(window);
+      if (!staged) {
+        // Half an answer was made from the text as it was.
+        if (window.staged) store.runs.upsertWindow({ ...window, staged: null });
+        continue;
+      }
+      const redact = <Item extends { change: object; quotes: readonly object[] }>(item: Item) => {
+        const isConcerned = JSON.stringify(item.quotes).includes(TOMBSTONE);
+        const change = redactSaying(item.change as Assertion, isConcerned ? ofPassage : ofRecord);
+        return isObject(item.change) ? { ...item, change } : item;
+      };
+      const redacted = {
+        ...staged,
+        summary: ofRecord(staged.summary),
+        assets: staged.assets.map(redact),
+        events: staged.events.map(redact),
+        entities: staged.entities.filter((name) => ofRecord(name) === name),
+      };
+      store.runs.upsertWindow({ ...window, staged: redacted });
+    }
+  }
+}

@@ -1,0 +1,76 @@
+import { isWholeName, isWordCharacter } from "#text";
+import { TOMBSTONE } from "./tombstone.ts";
+
+type Change = (text: string) => string;
+
+export type SaidWords = {
+  /** For what tells of the passage itself: any words that it had in common with the text go. */
+  ofPassage: Change;
+  /** For all else that a record has brought: the passage as a whole goes, and the names in it. */
+  ofRecord: Change;
+};
+
+const FEWEST_LETTERS = 5;
+const FEWEST_CHARACTERS = 3;
+
+/**
+ * Takes words that were removed from a passage out of what models have written about its record. Words
+ * that still stand elsewhere in the record stay.
+ */
+export function saidWords(removed: string, remaining: string, names: readonly string[]): SaidWords {
+  const [gone, rest] = [removed.toLowerCase(), remaining.toLowerCase()];
+  const isGone = (words: string) => {
+    const at = gone.indexOf(words);
+    return at >= 0 && isWholeName(gone, at, words) && !rest.includes(words);
+  };
+  const phrases = [...names, removed]
+    .map((phrase) => phrase.toLowerCase().replace(/^[\s\p{P}]+|[\s\p{P}]+$/gu, ""))
+    .filter((phrase) => phrase.length > 1 && isGone(phrase))
+    .toSorted((a, b) => b.length - a.length);
+  const ofRecord = (text: string) => phrases.reduce(without, text);
+  const beginnings = new Set(Array.from(gone, (_, at) => gone.slice(at, at + FEWEST_CHARACTERS)));
+  return {
+    ofRecord,
+    ofPassage(text) {
+      const lower = text.toLowerCase();
+      const common: string[] = [];
+      for (let at = 0; at < lower.length;) {
+        let end = at + FEWEST_CHARACTERS;
+        if (!beginnings.has(lower.slice(at, end))) {
+          at += 1;
+          continue;
+        }
+        while (end < lower.length && gone.includes(lower.slice(at, end + 1))) end += 1;
+        common.push(wholeWords(lower, at, end));
+        at = end;
+      }
+      return ofRecord(
+        common.filter((words) => isLong(words) && isGone(words)).reduce(without, text),
+      );
+    },
+  };
+}
+
+function without(text: string, words: string): string {
+  let rest = text;
+  for (let at = 0; (at = rest.toLowerCase().indexOf(words, at)) >= 0;) {
+    const isMeant = isWholeName(rest.toLowerCase(), at, words);
+    if (isMeant) rest = rest.slice(0, at) + TOMBSTONE + rest.slice(at + words.length);
+    at += isMeant ? TOMBSTONE.length : 1;
+  }
+  return rest;
+}
+
+/** What two texts have in common may begin or end within a word. */
+function wholeWords(text: string, from: number, to: number): string {
+  let [start, end] = [from, to];
+  while (start < end && isWordCharacter(text[start - 1]) && isWordCharacter(text[start]))
+    start += 1;
+  while (start < end && isWordCharacter(text[end - 1]) && isWordCharacter(text[end])) end -= 1;
+  return text.slice(start, end).replace(/^[\s\p{P}]+|[\s\p{P}]+$/gu, "");
+}
+
+function isLong(words: string): boolean {
+  const fewest = /[^ -~]/.test(words) ? FEWEST_CHARACTERS : FEWEST_LETTERS;
+  return words.length >= fewest;
+}

@@ -1,5 +1,5 @@
 import type { HitContext } from "#access";
-import { countHits } from "#store";
+import { countHits, endOfPlainSearch } from "#store";
 import { isAskedFor, readRecallCandidate } from "./candidate.ts";
 import { byWorth, scoreOf, worth, type Finding } from "./finding.ts";
 import { happenedInRecords, happenedWithin } from "./happened-within.ts";
@@ -82,8 +82,9 @@ export class Findings {
 
   /** Adds what has the words of the question. Comes after those: they tell when there is enough. */
   addWorded(): void {
+    const { filters } = this.#request;
     // Sorting all that match is what takes the time, so every page comes from one search.
-    const page = { limit: this.#pageSize * MOST_PAGES, filters: this.#request.filters };
+    const page = { limit: this.#pageSize * MOST_PAGES, filters, end: endOfPlainSearch() };
     const found = (["node", "event", "chunk"] as const)
       .filter((kind) => isAskedFor(kind, this.#request))
       .map((kind) => findWorded(this.#context.store, this.#search, kind, page));

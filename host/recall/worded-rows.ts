@@ -30,15 +30,15 @@ export function findWorded(
   { search }: SqliteStoreImpl,
   { searched, phrase }: SearchTerms,
   kind: RecallTarget["kind"],
-  { limit, filters }: { limit: number; filters: RecallRequest["filters"] },
+  { filters, ...page }: { limit: number; end: number; filters: RecallRequest["filters"] },
 ): WordedRows {
-  const options = { limit, sourceIds: filters?.sourceIds };
+  const options = { ...page, sourceIds: filters?.sourceIds };
   if (phrase) {
     const { items, isOutOfTime } = search.plain(kind, phrase, options);
     const rows = items.map(({ id }, index) => {
       return { kind, memoryId: id, place: index + 1, words: () => phrase };
     });
-    return { rows, more: items.length === limit, isOutOfTime };
+    return { rows, more: items.length === page.limit, isOutOfTime };
   }
   const { items, more } = search[PAGES[kind]](searched, options);
   const rows = items.map(({ id, tokens }, index) => {

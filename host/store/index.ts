@@ -92,7 +92,7 @@ export { createSqliteStore, SqliteStoreImpl } from "./store.ts";
 export type { PlacedQuote, QuoteChange } from "./removal/stored-quotes.ts";
 export type { ClusterState } from "./memories/structure.ts";
 export type { TagOrigin, TagRecord, TagUsage } from "./records/tags.ts";
-export { plainPhrase } from "./search/plain-text.ts";
+export { endOfPlainSearch, plainPhrase } from "./search/plain-text.ts";
 export {
   buildMatchExpression,
   countHits,

@@ -4,7 +4,7 @@ import type { SqlDatabase, SqlInput, SqlStatement } from "../sql/driver.ts";
 import { nowIso } from "../ids.ts";
 import { decodeSourceCursor } from "./source-cursor.ts";
 import { CAPTURES, SOURCES, type SourceCapture, type SourceRecord } from "./source-records.ts";
-import { plainPhrase, searchPlainText } from "../search/plain-text.ts";
+import { endOfPlainSearch, plainPhrase, searchPlainText } from "../search/plain-text.ts";
 import { buildMatchExpression, tokenizeQuery } from "../search/tokenizer.ts";
 
 /**
@@ -111,7 +111,7 @@ export class SqliteSourceStore {
     const titledIds = titled.map((row) => row.source_id);
     const phrase = plainPhrase(text);
     const { items, isOutOfTime } = phrase
-      ? searchPlainText(this.#db, "chunk", phrase)
+      ? searchPlainText(this.#db, "chunk", phrase, { end: endOfPlainSearch() })
       : { items: this.#withChunksMatching(tokenizeQuery(text)), isOutOfTime: false };
     const wordedIds = items.flatMap(({ sourceId }) => sourceId ?? []);
     return { sourceIds: [...new Set([...titledIds, ...wordedIds])], isPartial: isOutOfTime };

@@ -6,12 +6,12 @@ test("a lone character is looked for in the newest texts first, as long as there
   const store = openTestStore();
   const chunks = ["茶", "水", "喝茶", "茶叶"].map((content) => sampleChunk({ content }));
   store.chunks.insertMany(chunks);
-  const find = (options: { limit?: number; timeLimit?: number }) => {
-    const { items, isOutOfTime } = store.search.plain("chunk", "茶", options);
+  const find = (options: { limit?: number; end?: number }) => {
+    const { items, isOutOfTime } = store.search.plain("chunk", "茶", { end: Infinity, ...options });
     const found = items.map(({ id }) => chunks.find(({ chunkId }) => chunkId === id)?.content);
     return [found, isOutOfTime];
   };
   expect(find({})).toEqual([["茶叶", "喝茶", "茶"], false]);
   expect(find({ limit: 2 })).toEqual([["茶叶", "喝茶"], false]);
-  expect(find({ timeLimit: -1 })).toEqual([[], true]);
+  expect(find({ end: 0 })).toEqual([[], true]);
 });

@@ -22,11 +22,17 @@ const PORTION = 5000;
 /** In milliseconds. That is enough for some hundred thousand pages of text. */
 const TIME_LIMIT = 2000;
 
+/** When a search that begins now has to be over, whatever kinds of text it looks through. */
+export function endOfPlainSearch(): number {
+  return performance.now() + TIME_LIMIT;
+}
+
 export type PlainSearchOptions = {
+  /** See endOfPlainSearch. */
+  end: number;
   limit?: number | undefined;
   /** Only chunks of these records; of all when there are none. */
   sourceIds?: readonly string[] | undefined;
-  timeLimit?: number | undefined;
 };
 
 /** What has the phrase, the newest first. */
@@ -47,7 +53,7 @@ export function searchPlainText(
   db: SqlDatabase,
   kind: FullTextKind,
   phrase: string,
-  { limit = Infinity, sourceIds = [], timeLimit = TIME_LIMIT }: PlainSearchOptions = {},
+  { end, limit = Infinity, sourceIds = [] }: PlainSearchOptions,
 ): PlainSearchResult {
   const ofRecords = kind === "chunk" && sourceIds.length > 0;
   const rows = db.prepare<{ id: string; text: string; sourceId: string | null }>(
@@ -57,7 +63,6 @@ export function searchPlainText(
   const pattern = `%${phrase.replaceAll(/[\\%_]/g, "\\$&")}%`;
   const whole = wholePhrase(phrase);
   const items: PlainSearchResult["items"] = [];
-  const end = performance.now() + timeLimit;
   for (let last = lastRow(db, kind); last > 0; last -= PORTION) {
     if (performance.now() > end) return { items, isOutOfTime: true };
     const wanted = ofRecords ? [JSON.stringify(sourceIds)] : [];

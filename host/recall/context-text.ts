@@ -109,7 +109,7 @@ function claimLine(node: NodeHit, claim: ClaimView, isSensitive: boolean): Line 
   ].filter(Boolean);
   const remark = remarks.length > 0 ? `(${remarks.join(" · ")})` : "";
   const source = origin(claim.sourceTitle);
-  const body = `【${node.name}】${description}${remark}${source}${citations(claim.evidenceIds)}`;
+  const body = `【${node.name}】${description}${remark}${source}${citations(node, claim.evidenceIds)}`;
 
   const isUsers = assertedBy === "user";
   if (isUsers && isReliable && opinionState === "self" && stance !== "quoted") {
@@ -135,7 +135,10 @@ function eventLine(event: EventHit): Line {
   const subject = subjectKind === "entity" && subjectId ? `(subjectId=${subjectId})` : "";
   const reporters = [...new Set(claims.map(reporterOf))].filter(Boolean).join("、");
   const reported = reporters ? `(断言者: ${reporters})` : "";
-  const cited = citations(claims.flatMap(({ evidenceIds }) => evidenceIds));
+  const cited = citations(
+    event,
+    claims.flatMap(({ evidenceIds }) => evidenceIds),
+  );
   const when = `[${whenOf(event)} · timePrecision=${timePrecision}]`;
   const groups = {
     self: "ownEvents",
@@ -167,7 +170,10 @@ function origin(source: string | null): string {
   return source ? `(来源 ${source})` : "";
 }
 
-/** The marks by which answers cite their evidence. */
-function citations(evidenceIds: readonly string[]): string {
-  return evidenceIds.length > 0 ? ` ${evidenceIds.map((id) => `[[ev:${id}]]`).join("")}` : "";
+/** The marks by which answers cite their evidence. What has no quote leads the reader nowhere. */
+function citations({ evidence }: NodeHit | EventHit, evidenceIds: readonly string[]): string {
+  const quoted = evidence.filter((each) => each.quote && evidenceIds.includes(each.evidenceId));
+  return quoted.length > 0
+    ? ` ${quoted.map(({ evidenceId }) => `[[ev:${evidenceId}]]`).join("")}`
+    : "";
 }

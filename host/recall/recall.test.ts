@@ -396,6 +396,8 @@ test("a memory is told as the user has corrected it, and the earlier wording sta
     },
   ]);
   expect(context).toMatch(/1,430[^]*1,340\.\(后来改了\)/);
+  // Only what a record says can be cited.
+  expect(context!.match(/.*\[\[ev:/g)).toEqual([expect.stringContaining("1,340")]);
 });
 
 test("of two views, the model learns which one the user came to last", () => {

@@ -32,11 +32,10 @@ function finish(store: SqliteStoreImpl, { runId }: Run) {
 
 const WORD = { sessionId: "s", runId: "r", messageId: "m", quote: "他叫张珊", verified: true };
 
-test.each<[string, ManagementInput, number]>([
-  ["the user", {}, 1],
-  // Only the user settles that both names mean one person; here the old name makes a second one.
-  ["an agent on the user's word", { actor: "model", intentProof: WORD }, 2],
-])("a name corrected by %s holds when the record is read again", (_, by, count) => {
+test.each<[string, ManagementInput]>([
+  ["the user", {}],
+  ["an agent on the user's word", { actor: "model", intentProof: WORD }],
+])("a name corrected by %s holds when the record is read again", (_, by) => {
   const store = openTestStore();
   const run = stagedRun(store, LETTER);
   finish(store, run);
@@ -44,8 +43,7 @@ test.each<[string, ManagementInput, number]>([
   const patch = { name: "张珊" };
   applyUserOperation(store, { ...by, nodeId, operation: "correct", patch, reason: "" });
   finish(store, stageRun(store, run.sourceId, LETTER));
-  expect(people(store)).toContainEqual({ nodeId, name: "张珊" });
-  expect(people(store)).toHaveLength(count);
+  expect(people(store)).toEqual([{ nodeId, name: "张珊" }]);
 });
 
 test.each([

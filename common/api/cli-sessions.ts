@@ -81,6 +81,7 @@ export const cliSessionRoutes = {
   import: defineRoute({
     method: "POST",
     path: "/api/cli-sessions/import",
+    beginsWork: true,
     body: z.object({
       items: z.array(CliImportItem).min(1).max(20),
       roots: z.object({ codexIndex: z.string().optional() }).optional(),

@@ -134,6 +134,7 @@ export const graphRoutes = {
   link: defineRoute({
     method: "POST",
     path: "/api/graph/link",
+    beginsWork: true,
     body: z.object({ expectedModel: GraphLinkModel.optional() }),
     response: GraphLinkResult,
   }),

@@ -122,21 +122,22 @@ export {
   UPDATE_FEED,
 } from "./maker.ts";
 export { LibraryStatus, memoryRoutes, MergeCandidateItem, RunItem } from "./memory.ts";
-export type {
-  NotificationChange,
-  NotificationChannel,
-  NotificationContext,
-  NotificationCounts,
-  NotificationData,
-  NotificationItem,
-  NotificationKind,
-  NotificationNavigation,
-  NotificationOpening,
-  NotificationPage,
-  NotificationPreferences,
-  NotificationRecord,
-  NotificationRefusal,
-  NotificationTarget,
+export {
+  NOTIFICATION_SUBJECTS,
+  type NotificationChange,
+  type NotificationChannel,
+  type NotificationContext,
+  type NotificationCounts,
+  type NotificationData,
+  type NotificationItem,
+  type NotificationKind,
+  type NotificationNavigation,
+  type NotificationOpening,
+  type NotificationPage,
+  type NotificationPreferences,
+  type NotificationRecord,
+  type NotificationRefusal,
+  type NotificationTarget,
 } from "./notifications.ts";
 export {
   plovikConnectorRoutes,

@@ -127,6 +127,7 @@ export const ingestRoutes = {
   ingest: defineRoute({
     method: "POST",
     path: "/api/ingest",
+    beginsWork: true,
     body: z.object({
       items: z.array(IngestItem).min(1).max(UPLOAD_LIMITS.maxFiles),
       engine: CleanEngine.optional(),
@@ -139,7 +140,12 @@ export const ingestRoutes = {
     response: IngestProgress,
   }),
   /** Takes multipart form data: every part that is a file, whatever its name. */
-  upload: defineRoute({ method: "POST", path: "/api/upload", response: UploadResponse }),
+  upload: defineRoute({
+    method: "POST",
+    path: "/api/upload",
+    beginsWork: true,
+    response: UploadResponse,
+  }),
   commit: defineRoute({
     method: "POST",
     path: "/api/upload/:uploadId/commit",
@@ -150,19 +156,27 @@ export const ingestRoutes = {
   retry: defineRoute({
     method: "POST",
     path: "/api/sources/:sourceId/retry",
+    beginsWork: true,
     response: IngestResponse,
   }),
   retryMany: defineRoute({
     method: "POST",
     path: "/api/sources/retry",
+    beginsWork: true,
     body: z.object({ sourceIds: z.array(z.string()).min(1) }),
     response: IngestResponse,
   }),
   /** Reads every record that waits for a model. */
-  resume: defineRoute({ method: "POST", path: "/api/sources/resume", response: IngestResponse }),
+  resume: defineRoute({
+    method: "POST",
+    path: "/api/sources/resume",
+    beginsWork: true,
+    response: IngestResponse,
+  }),
   session: defineRoute({
     method: "POST",
     path: "/api/ingest/session",
+    beginsWork: true,
     body: SessionIngestRequest,
     response: SessionIngestResponse,
   }),

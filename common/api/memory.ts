@@ -129,6 +129,7 @@ export const memoryRoutes = {
   recoverRun: defineRoute({
     method: "POST",
     path: "/api/runs/:runId/recover",
+    beginsWork: true,
     response: z.object({ run: RunItem, jobId: z.string() }),
   }),
   cancelRun: defineRoute({

@@ -3,16 +3,20 @@ import type { PublishedAnnouncement } from "./backend.ts";
 /** What the program itself tells, and what the maker announces. */
 export type NotificationChannel = "system" | "announcements";
 
-export type NotificationKind =
-  | "processing_done"
-  | "processing_failed"
-  | "processing_waiting"
-  | "review_pending"
-  | "conversation_done"
-  | "conversation_failed"
-  | "approval_needed"
-  | "input_needed"
-  | "announcement";
+/** Every kind of notification, and what it tells of. What tells of records is deleted with the memory. */
+export const NOTIFICATION_SUBJECTS = {
+  processing_done: "records",
+  processing_failed: "records",
+  processing_waiting: "records",
+  review_pending: "records",
+  conversation_done: "chat",
+  conversation_failed: "chat",
+  approval_needed: "chat",
+  input_needed: "chat",
+  announcement: "maker",
+} as const;
+
+export type NotificationKind = keyof typeof NOTIFICATION_SUBJECTS;
 
 /** What opening a notification shows. */
 export type NotificationTarget =

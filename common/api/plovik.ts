@@ -262,12 +262,14 @@ export const plovikMeetingRoutes = {
   confirmPending: defineRoute({
     method: "POST",
     path: "/api/plovik/meetings/:sourceId/pending/confirm",
+    beginsWork: true,
     body: PlovikPendingDecision,
     response: PlovikPendingConfirmed,
   }),
   rejectPending: defineRoute({
     method: "POST",
     path: "/api/plovik/meetings/:sourceId/pending/reject",
+    beginsWork: true,
     body: PlovikPendingDecision,
     response: PlovikPendingRejected,
   }),

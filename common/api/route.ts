@@ -15,6 +15,8 @@ export interface RouteDefinition {
   response: z.ZodType;
   /** Needs no authenticated user. */
   public?: boolean;
+  /** It begins work that goes on after its answer, and that a backup or another library must not cut off. */
+  beginsWork?: true;
 }
 
 export function defineRoute<const Route extends RouteDefinition>(route: Route): Route {

@@ -4,17 +4,22 @@ import type { MemoryScope } from "#vocabulary";
 /** "write" persists something new, "manage" changes memories; each tier includes those before it. */
 export type ToolAccess = "read" | "write" | "manage";
 
+/**
+ * The part of a tool's result that shows memories: an answer made from them is out of date once they change.
+ * A chunk is the whole result.
+ */
+export type ShownMemories = "hits" | "node" | "event" | "chunk";
+
 /** What a model is told of a tool, and what it must pass and gets back. */
-export interface MemoryToolContract {
+export type MemoryToolContract = {
   name: string;
   title: string;
   description: string;
   input: z.ZodObject;
   output: z.ZodType;
-  access: ToolAccess;
   /** The call needs an authorisation that the host recorded for this session. */
   needsApproval?: true;
-}
+} & ({ access: "read"; shows: ShownMemories | null } | { access: "write" | "manage" });
 
 /** A text that names something: never empty. */
 export const id = z.string().min(1);

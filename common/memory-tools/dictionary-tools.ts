@@ -18,6 +18,7 @@ export const dictionary_lookup = {
   }),
   output: z.object({ entries: z.array(DictionaryEntryView) }),
   access: "read",
+  shows: null,
 } as const satisfies MemoryToolContract;
 
 export const dictionary_propose = {

@@ -1,4 +1,9 @@
-export { toolAllowedFor, type MemoryToolContract, type ToolAccess } from "./contract.ts";
+export {
+  toolAllowedFor,
+  type MemoryToolContract,
+  type ShownMemories,
+  type ToolAccess,
+} from "./contract.ts";
 export { IngestTextSource } from "./ingest-tools.ts";
 export {
   KNOWLEDGE_TITLE,

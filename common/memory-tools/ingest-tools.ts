@@ -123,6 +123,7 @@ export const get_ingest_status = {
   }),
   output: z.object({ runs: z.array(IngestRunView) }),
   access: "read",
+  shows: null,
 } as const satisfies MemoryToolContract;
 
 /** Touches no library data, so every agent may call it. */
@@ -138,4 +139,5 @@ export const report_output = {
   }),
   output: z.object({ recorded: z.literal(true), path: z.string() }),
   access: "read",
+  shows: null,
 } as const satisfies MemoryToolContract;

@@ -78,6 +78,7 @@ purpose 决定哪些记录可以返回：
     hits: z.array(MemoryHit),
   }),
   access: "read",
+  shows: "hits",
 } as const satisfies MemoryToolContract;
 
 export const get_node = {
@@ -97,6 +98,7 @@ export const get_node = {
     related: z.array(RelatedNode),
   }),
   access: "read",
+  shows: "node",
 } as const satisfies MemoryToolContract;
 
 export const get_chunk = {
@@ -115,6 +117,7 @@ export const get_chunk = {
     speakerRole: z.enum(SpeakerRole).nullable(),
   }),
   access: "read",
+  shows: "chunk",
 } as const satisfies MemoryToolContract;
 
 export const get_event = {
@@ -124,6 +127,7 @@ export const get_event = {
   input: z.object({ eventId: id, purpose, includeCurrentSession }),
   output: z.object({ found: z.boolean(), event: EventHit.nullable() }),
   access: "read",
+  shows: "event",
 } as const satisfies MemoryToolContract;
 
 export const list_domains = {
@@ -134,4 +138,5 @@ export const list_domains = {
   input: z.object({}),
   output: z.object({ domains: z.array(z.object({ name: z.string(), count: z.int() })) }),
   access: "read",
+  shows: null,
 } as const satisfies MemoryToolContract;

@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
-import type {
-  NotificationChannel,
-  NotificationContext,
-  NotificationCounts,
-  NotificationPreferences,
-  NotificationRecord,
-  PublishedAnnouncement,
+import {
+  NOTIFICATION_SUBJECTS,
+  type NotificationChannel,
+  type NotificationContext,
+  type NotificationCounts,
+  type NotificationPreferences,
+  type NotificationRecord,
+  type PublishedAnnouncement,
 } from "#api";
 import { parseObject } from "#text";
 import { openStoreFile } from "./store-file.ts";
@@ -31,8 +32,9 @@ interface Row extends Omit<NotificationRecord, "data" | "target"> {
 const COLUMNS = `seq, id, channel, event_key AS eventKey, kind, profile_id AS profileId, data, target,
   created_at AS createdAt, read_at AS readAt`;
 const IN_SCOPE = "(profile_id IS NULL OR profile_id = ?)";
-const MEMORY_KINDS =
-  "('processing_done', 'processing_failed', 'processing_waiting', 'review_pending')";
+const MEMORY_KINDS = Object.entries(NOTIFICATION_SUBJECTS).flatMap(([kind, subject]) =>
+  subject === "records" ? `'${kind}'` : [],
+);
 
 function decode({ seq: _seq, data, target, ...row }: Row): NotificationRecord {
   return { ...row, data: JSON.parse(data), target: JSON.parse(target) };
@@ -191,7 +193,7 @@ export class NotificationStore {
 
   /** With `memoryOnly`, the notifications of the profile's chats stay. */
   removeProfile(profileId: string, memoryOnly = false): string[] {
-    const kinds = memoryOnly ? ` AND kind IN ${MEMORY_KINDS}` : "";
+    const kinds = memoryOnly ? ` AND kind IN (${MEMORY_KINDS.join()})` : "";
     const ids = this.#delete(`profile_id = ?${kinds}`, [profileId]);
     if (ids.length > 0) {
       this.#db.exec("VACUUM");

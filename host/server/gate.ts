@@ -4,6 +4,7 @@ import { localeFromHeader, withLocale } from "#requests";
 import { carriedToken, checkLocalToken } from "./authentication.ts";
 import type { OutsideCalls } from "./external/outside-calls.ts";
 import { errorAnswer, errorResponse } from "./http-error.ts";
+import { beginsWork } from "./mount.ts";
 
 export type RequestHandler = (request: Request) => Response | Promise<Response>;
 
@@ -29,17 +30,6 @@ const CORS_HEADERS = {
   "access-control-allow-headers": "authorization,content-type,x-kestrilon-token",
   "access-control-max-age": "86400",
 };
-
-/** POST requests that begin work which goes on after their answer. */
-const TASKS = [
-  /^\/api\/plovik\//,
-  /^\/api\/upload$/,
-  /^\/api\/ingest/,
-  /^\/api\/cli-sessions\/import$/,
-  /^\/api\/sources\/(resume|retry|[^/]+\/retry)$/,
-  /^\/api\/runs\/[^/]+\/recover$/,
-  /^\/api\/graph\/link$/,
-];
 
 /** The one entrance: it counts who is inside, and can be closed. */
 export class Gate {
@@ -92,7 +82,7 @@ export class Gate {
     // As the router reads it: an encoded letter must not lead past a check.
     const path = getPath(request);
     const mount = mounts.find(({ prefix }) => path.startsWith(prefix));
-    const isTask = !mount && method === "POST" && TASKS.some((task) => task.test(path));
+    const isTask = !mount && beginsWork(method, path);
     const reason = isTask && taskBlockReason?.();
     if (reason) return refuse(409, reason);
 

@@ -21,6 +21,13 @@ export interface RouteRequest<Route extends RouteDefinition> {
 /** A value is sent as JSON, a ready answer (a file, a stream) as it is. */
 export type RouteAnswer<Route extends RouteDefinition> = AnswerOf<Route> | Response;
 
+const working: { method: string; pattern: URLPattern }[] = [];
+
+/** Whether a request leads to a route that begins work. */
+export function beginsWork(method: string, pathname: string): boolean {
+  return working.some((route) => route.method === method && route.pattern.test({ pathname }));
+}
+
 /**
  * Binds a route to its handler. A refusal is thrown as an HttpError; whatever else is thrown counts
  * as a failure of the program.
@@ -30,6 +37,8 @@ export function mount<const Route extends RouteDefinition>(
   route: Route,
   handle: (request: RouteRequest<Route>) => RouteAnswer<Route> | Promise<RouteAnswer<Route>>,
 ): void {
+  if (route.beginsWork)
+    working.push({ method: route.method, pattern: new URLPattern({ pathname: route.path }) });
   app.on(route.method, route.path, async (c) => {
     try {
       const query = check("query", route.query, c.req.query());

@@ -1,8 +1,11 @@
 import type { MemoryRef, MemoryRefs } from "#harness";
-import { MEMORY_TOOL_NAMES } from "#memory-tools";
+import {
+  MEMORY_TOOL_NAMES,
+  MEMORY_TOOLS,
+  type MemoryToolContract,
+  type ShownMemories,
+} from "#memory-tools";
 import { isObject, parseObject } from "#text";
-
-const READ_TOOLS = ["recall", "get_node", "get_chunk", "get_event"];
 
 /** The own name of a memory tool, which coding agents see behind a prefix. Other tools keep theirs. */
 export const memoryToolBaseName = (tool: string): string =>
@@ -10,8 +13,15 @@ export const memoryToolBaseName = (tool: string): string =>
     (name) => tool === name || tool.endsWith(`__${name}`) || tool.endsWith(`/${name}`),
   ) ?? tool;
 
+const contracts: Record<string, MemoryToolContract | undefined> = MEMORY_TOOLS;
+
+function shownBy(tool: string): ShownMemories | null {
+  const contract = contracts[memoryToolBaseName(tool)];
+  return contract?.access === "read" ? contract.shows : null;
+}
+
 /** Whether the results of a tool show memories. */
-export const readsMemory = (tool: string): boolean => READ_TOOLS.includes(memoryToolBaseName(tool));
+export const readsMemory = (tool: string): boolean => shownBy(tool) !== null;
 
 type Fields = Record<string, unknown>;
 
@@ -35,12 +45,12 @@ export function parseMemoryToolOutput(output: unknown): Fields | null {
 
 /** What the result of a tool shows of the memory; null for tools that read none of it. */
 export function memoryRefsOf(tool: string, output: unknown): MemoryRefs | null {
-  if (!readsMemory(tool)) return null;
-  const name = memoryToolBaseName(tool);
+  const shown = shownBy(tool);
+  if (!shown) return null;
   const result = parseMemoryToolOutput(output);
   const nothing = { libraryId: "", revision: -1, refs: [] };
   if (!result) return nothing;
-  if (name === "recall") {
+  if (shown === "hits") {
     const meta = isObject(result.meta) ? result.meta : {};
     return {
       libraryId: textOrNull(meta.libraryId) ?? "",
@@ -48,12 +58,12 @@ export function memoryRefsOf(tool: string, output: unknown): MemoryRefs | null {
       refs: objects(result.hits).flatMap(refsOfHit),
     };
   }
-  if (name === "get_chunk") {
+  if (shown === "chunk") {
     if (result.found !== true) return nothing;
     const chunk = { ...result, type: "chunk", id: result.chunkId, evidence: [] };
     return { ...nothing, refs: refsOfHit(chunk) };
   }
-  const hit = name === "get_node" ? result.node : result.event;
+  const hit = result[shown];
   if (!isObject(hit)) return nothing;
   return { ...nothing, revision: numberOrNull(hit.memoryRevision) ?? -1, refs: refsOfHit(hit) };
 }

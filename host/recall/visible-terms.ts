@@ -5,7 +5,7 @@ import type { RecallEnvironment, RecallRequest } from "./request.ts";
 
 const KINDS = ["chunk", "node", "event"] as const;
 /** Of each kind so many texts with a term are read before it counts as one that the reader can't see. */
-const MOST_READ = 100;
+const MOST_READ = 200;
 
 /**
  * The terms that stand in anything an outside tool may see. It is answered as if the others stood nowhere:

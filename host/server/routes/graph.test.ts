@@ -145,6 +145,7 @@ test("the very next read shows a correction, also one that raises no revision", 
   }
   expect((await library.ask(node, { params })).body.userLockedFields).toEqual(["name"]);
   expect((await library.ask(search, { query: { q: "龙井" } })).body.hits).toMatchObject([params]);
+  expect((await library.ask(search, { query: { q: "龙" } })).body.hits).toMatchObject([params]);
   expect((await library.ask(search, { query: { q: " " } })).body.hits).toEqual([]);
 });
 

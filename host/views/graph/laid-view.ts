@@ -5,7 +5,7 @@ import type {
   GraphResponse,
   GraphSearchHit,
 } from "#api";
-import { tokenizeQuery, type SqliteStoreImpl } from "#store";
+import { endOfPlainSearch, plainPhrase, tokenizeQuery, type SqliteStoreImpl } from "#store";
 import { chooseShown, findClusters, ORPHAN_DEPTH, type Clusters, type Place } from "./clusters.ts";
 import { joins } from "./view.ts";
 
@@ -68,8 +68,11 @@ export class LaidView {
 
   search(store: SqliteStoreImpl, query: string, limit: number): GraphSearchHit[] {
     // More than wanted, since the index also knows the nodes of the other view.
-    const options = { limit: Math.min(500, limit * 10) };
-    const { items } = store.search.nodes(tokenizeQuery(query.trim()), options);
+    const options = { limit: Math.min(500, limit * 10), end: endOfPlainSearch() };
+    const phrase = plainPhrase(query);
+    const { items } = phrase
+      ? store.search.plain("node", phrase, options)
+      : store.search.nodes(tokenizeQuery(query.trim()), options);
     const hits = items.flatMap(({ id }, position) => {
       const node = this.#nodes.get(id);
       if (!node) return [];

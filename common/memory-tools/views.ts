@@ -179,6 +179,7 @@ export const RecallMeta = z.object({
   filtersApplied: z.array(z.enum(["sourceIds", "domains", "projects", "speakers", "occurred"])),
   libraryId: text,
   revision: z.int(),
+  /** Of what has to do with the question's words or meaning. Events that only share its time may follow it. */
   status: z.enum(["ok", "truncated", "empty"]),
   coverage: z.object({
     candidatesScanned: z.int(),

@@ -37,13 +37,12 @@ export function semanticNote(status: SemanticRecallResult["status"]): string[] {
 }
 
 /** Which hits only happened in the time that is asked about. To "What did I do in March?" they are the answer. */
-export function datedNote({ hits, more }: Picked["dated"]): string[] {
+export function datedNote({ status, dated: { hits, more } }: Picked): string[] {
   if (hits.length === 0) return [];
   const titles = hits.map((hit) => (hit.type === "event" ? `「${hit.title}」` : "")).join("");
+  const which = status === "empty" ? "这些结果都" : titles;
   const rest = more ? ";那段时间里还有更多" : "";
-  return [
-    `${titles}不含问题里的词,只是时间在所问的范围内:只有问的就是那段时间,它们才是答案${rest}`,
-  ];
+  return [`${which}不含问题里的词,只是时间在所问的范围内:只有问的就是那段时间,它们才是答案${rest}`];
 }
 
 const ACTION_STATES: Record<ActionStatus, string> = {

@@ -313,6 +313,7 @@ test("what merely happened in the time that is asked about isn't taken for the a
   const question = { query: "wedding of Anna", filters: { occurredFrom: "2026-03" }, limit: 8 };
   const before = ask(store, question);
   expect(before).toMatchObject({ hits: { length: 8 }, meta: { status: "empty" } });
+  expect(before.meta.notes.join()).toMatch("这些结果都不含问题里的词");
   const wedding = happened("Anna's wedding");
   const { hits, meta } = ask(store, question);
   expect([hits[0]!.id, hits.length, meta.status]).toEqual([wedding, 8, "ok"]);

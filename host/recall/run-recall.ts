@@ -72,7 +72,7 @@ export function runRecall(
       ...(findings.isOutOfTime ? [OUT_OF_TIME] : []),
       ...picked.leftOut,
       ...(semantic ? semanticNote(semantic.status) : []),
-      ...datedNote(picked.dated),
+      ...datedNote(picked),
       ...tasksNote(store, hits),
       ...datesNote(store, hits),
     ],

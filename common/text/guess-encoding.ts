@@ -8,6 +8,9 @@ const USUAL: Record<string, (first: number, second: number) => boolean> = {
   "windows-1251": (first, second) => first > 0xbf && second > 0xdf,
 };
 
+/** So many characters tell the encoding of any text. */
+const ENOUGH = 10_000;
+
 const isIn = (byte: number, from: number, to: number) => byte >= from && byte <= to;
 
 /** Which of the encodings from before Unicode a text has: that in which most of it is usual characters. */
@@ -15,10 +18,12 @@ export function guessEncoding(bytes: Uint8Array): string {
   if (isWestern(bytes)) return "windows-1252";
   let best = { encoding: "gb18030", count: 0 };
   for (const [encoding, isUsual] of Object.entries(USUAL)) {
-    let count = 0;
-    for (let at = 0; at < bytes.length; at++) {
+    let [count, seen] = [0, 0];
+    for (let at = 0; at < bytes.length && seen < ENOUGH; at++) {
       const first = bytes[at]!;
-      if (first >= 0x80 && isUsual(first, bytes[++at] ?? 0)) count++;
+      if (first < 0x80) continue;
+      seen++;
+      if (isUsual(first, bytes[++at] ?? 0)) count++;
     }
     if (count > best.count) best = { encoding, count };
   }
@@ -29,7 +34,7 @@ export function guessEncoding(bytes: Uint8Array): string {
 function isWestern(bytes: Uint8Array): boolean {
   const isHigh = (at: number) => (bytes[at] ?? 0) >= 0x80;
   let balance = 0;
-  for (let at = 0; at < bytes.length; at++) {
+  for (let at = 0; at < bytes.length && Math.abs(balance) < ENOUGH; at++) {
     if (isHigh(at)) balance += isHigh(at - 1) || isHigh(at + 1) ? -1 : 1;
   }
   return balance > 0;

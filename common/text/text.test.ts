@@ -50,6 +50,11 @@ test.each([
     "今天我们去海边。\uFFFD",
   ],
   ["GB18030", "c4e3bac321", "你好!"],
+  [
+    "GB18030 in one line, UTF-8 in the other",
+    "b4edcef33a20d5d2b2bbb5bd0ae5b7b2e5819ce6ada2",
+    "错误: 找不到\n已停止",
+  ],
   ["Big5", "a4b5a4d1a7daadcca568aefcc3e4a143", "今天我們去海邊。"],
   ["Shift JIS", "8da193fa82cd8a4382c98d7382ab82dc82b582bd8142", "今日は海に行きました。"],
   ["Windows-1251", "d1e5e3eee4edff20ecfb20f320eceef0ff2e", "Сегодня мы у моря."],

@@ -80,6 +80,14 @@ async function readDocs(
   }
 }
 
+/** Many programs write "\\u4e2d" for 中 into JSON, where no search would find it. */
+function withoutEscapes(json: string): string {
+  return json.replace(/\\(?:u([\da-f]{4})|.)/gi, (escape, code = "0") => {
+    const unit = Number.parseInt(code, 16);
+    return unit < 0xa0 ? escape : String.fromCharCode(unit);
+  });
+}
+
 /** Colours and moves of the cursor in a log. They would hide the words beside them from search. */
 // oxlint-disable-next-line no-control-regex -- control characters are what this is about
 const TERMINAL_CODES = /\x1B\[[\d;:?]*[A-Za-z]/g;
@@ -91,6 +99,8 @@ function textDoc(file: FileContent, settings: ParseSettings): ParsedDoc {
     case "md":
     case "markdown":
       return finish(file, text, "markdown");
+    case "json":
+      return finish(file, withoutEscapes(text), "plain_text");
     case "csv":
     case "tsv":
       return tableDoc(file, csvToText(text), settings);
@@ -109,6 +119,16 @@ function isBinary(text: string): boolean {
   const sample = text.slice(0, 10_000).replaceAll("\0", "");
   const strange = sample.match(/(?!\s)\p{Cc}|\uFFFD/gu) ?? [];
   return strange.length > sample.length / 10;
+}
+
+/** Signs of scripts that few people write. */
+const RARE = /[\u0530-\u1DFF\u2C00-\u2E7F\u3400-\u4DBF\uA000-\uABFF]/g;
+
+/** A PDF that doesn't say which characters its glyphs are: their numbers read as signs of dozens of scripts. */
+function isGarbled(text: string): boolean {
+  const rare = text.slice(0, 10_000).match(RARE) ?? [];
+  const scripts = new Set(rare.map((sign) => sign.charCodeAt(0) >> 8));
+  return scripts.size > 10 && rare.length > Math.min(text.length, 10_000) / 10;
 }
 
 /** The common end of every reader of one text. */
@@ -142,6 +162,7 @@ async function pdfDoc(file: FileContent, { pdfAssets }: ParseSettings): Promise<
     throw new UploadRefusal(text.pdfBroken, { cause: error });
   }
   if (!pdf.text.trim()) throw new UploadRefusal(pdf.pages > 0 ? text.pdfNoText : text.pdfNoPages);
+  if (isBinary(pdf.text) || isGarbled(pdf.text)) throw new UploadRefusal(text.noReadableText);
   return finish(file, pdf.text, "plain_text", pdf.title);
 }
 

@@ -36,6 +36,14 @@ const printedPage = readFileSync(
 );
 /** A page that declares to be in Big5, with "周嵐" on it: too little to tell the encoding by its bytes. */
 const big5Page = Buffer.concat([Buffer.from('<meta charset="big5"><p>'), hex("a950b450")]);
+/** A PDF that doesn't tell which characters its glyphs are, so that they read as their numbers. */
+const glyphNumbers = Buffer.from(
+  Buffer.from(samplePdf(["車䷓鼧ꠄ氳☔䑏示㛻㵸┘櫂奂ꝚⶇⰟ⩎㝵㯸颦骰鯲ꄋ儒ᇈ㎻溍ᚠⅻᎲ䢓䄗䇢ᄂ䢒ሴ"]))
+    .toString("latin1")
+    .replace("/UniGB-UCS2-H", "/Identity-H  ")
+    .replace("(GB1)", "(XX1)"),
+  "latin1",
+);
 const cues = (...said: string[]) =>
   said.map((text, at) => `00:0${at}.000 --> 00:0${at + 1}.000\n${text}`).join("\n\n");
 const cell = (ref: string, type: string, value: string) =>
@@ -47,6 +55,13 @@ test.each<[string, string | Uint8Array, string, string, string]>([
   ["a/Notes.MD", "\uFEFF# T\r\nx", "Notes", "# T\nx", "markdown"],
   ["old.txt", gb18030, "old", "你好\na", "plain_text"],
   ["data.json", '{"a":1}', "data", '{"a":1}', "plain_text"],
+  [
+    "python.json",
+    '"\\u4e2d\\ud83d\\ude00\\n\\\\u4e2d"',
+    "python",
+    '"中😀\\n\\\\u4e2d"',
+    "plain_text",
+  ],
   ["t.tsv", 'a\tb\n"1 ""x"""\t2', "t", 'a | b\n1 "x" | 2', "plain_text"],
   ["de.csv", "x;y\n1,5;2,5\n3,5;4,5", "de", "x | y\n1,5 | 2,5\n3,5 | 4,5", "plain_text"],
   [
@@ -209,6 +224,7 @@ test.each<[string, string | Uint8Array, string, string, string]>([
   ["a.zip", "no archive", "", "文件已损坏", "The file is damaged"],
   ["a.xlsx", sampleZip({ a: "" }), "", "解析失败:不是有效的 xlsx", "Couldn't parse: "],
   ["a.pdf", "no pdf", "", "PDF 文件已损坏", "The PDF is damaged"],
+  ["a.pdf", glyphNumbers, "", "文件里没有可读的文字", "No readable text in the file"],
   ["a.pdf", samplePdf([""]), "", "PDF 没有文字层", "The PDF has no text layer"],
 ])("%s is refused with a reason in both languages (%#)", async (name, content, mime, zh, en) => {
   expect(await reasonOf(name, content, mime)).toContain(zh);

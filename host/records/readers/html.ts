@@ -2,9 +2,9 @@ import { oneLine } from "#text";
 import { MarkupReader, type Tag } from "./html-tags.ts";
 import { decodeHtml } from "./references.ts";
 
-/** Elements that hold no text of the page itself. */
+/** Elements that hold no text of the page itself, or a reading aid in the middle of a word. */
 const LEFT_OUT = new Set(
-  "head script style noscript template svg iframe nav header footer aside".split(" "),
+  "head script style noscript template svg iframe nav header footer aside rt rp".split(" "),
 );
 const TABLE_PARTS = new Set(["thead", "tbody", "tfoot", "tr"]);
 const BLOCKS = new Set(

@@ -9,12 +9,17 @@ const PAIRS =
   "⻨麦⻩黄⻪黾⻫斉⻬齐⻭歯⻮齿⻯竜⻰龙⻱龜⻲亀㬵胶";
 const CHARACTERS = new Map(PAIRS.match(/../gu)?.map(([sign = "", own = ""]) => [sign, own]));
 
+/** At a line's beginning stands a sign that only a font of symbols knows. */
+const BULLET = /^[\uF000-\uF0FF]/gm;
+
 /** A text out of a PDF with ordinary characters in place of signs that only look like them. */
 export function withoutLookAlikes(text: string): string {
   const door = doorIn(text);
-  return text.replace(/[\u2E80-\u2FD5\u2329\u232A㬵]/g, (sign) =>
-    sign === "⼾" ? door : (CHARACTERS.get(sign) ?? sign.normalize("NFKC")),
-  );
+  return text
+    .replace(/[\u2E80-\u2FD5\u2329\u232A㬵]/g, (sign) =>
+      sign === "⼾" ? door : (CHARACTERS.get(sign) ?? sign.normalize("NFKC")),
+    )
+    .replace(BULLET, "•");
 }
 
 /** The one sign that stands for another character in each way of writing. */

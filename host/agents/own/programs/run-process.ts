@@ -81,6 +81,8 @@ export async function runProcess(options: ProcessOptions): Promise<ProcessResult
     clearTimeout(timer);
     signal.removeEventListener("abort", onAbort);
     if (!killed) forget?.();
+    // What the program has left running would die at its next output if nobody read on. What comes is dropped.
+    for (const stream of [child.stdout, child.stderr]) stream.removeAllListeners("data").resume();
   }
 }
 
@@ -90,11 +92,7 @@ function waitForExit(child: ChildProcess): Promise<Pick<ProcessResult, "exitCode
     child.once("error", reject);
     child.once("close", (exitCode, signal) => resolve({ exitCode, signal }));
     child.once("exit", (exitCode, signal) => {
-      setTimeout(() => {
-        child.stdout?.destroy();
-        child.stderr?.destroy();
-        resolve({ exitCode, signal });
-      }, 1000).unref();
+      setTimeout(resolve, 1000, { exitCode, signal }).unref();
     });
   });
 }

@@ -19,7 +19,7 @@ export async function compactIfNeeded(
   summarizer: Summarizer,
 ): Promise<boolean> {
   const { sink } = session;
-  const { model } = summarizer;
+  const { model, prompt } = summarizer;
   const isManual = trigger === "manual";
   const entries = await deriveEntries(session.events(), model);
   const plan = planCompaction(session.events(), entries, model, trigger);
@@ -35,7 +35,8 @@ export async function compactIfNeeded(
   }
 
   const { prunedCallIds } = plan;
-  const retainedTokens = estimateEntries(plan.retained);
+  const promptLength = (prompt.systemPrompt + JSON.stringify(prompt.tools ?? [])).length;
+  const retainedTokens = estimateTextTokens(promptLength) + estimateEntries(plan.retained);
   if (!plan.summarize) {
     const note = notes.pruned(prunedCallIds.length);
     sink.emit({ ...ended, postTokens: retainedTokens, note, prunedCallIds });

@@ -55,9 +55,13 @@ test("a chat of three windows goes on without a refused request, also after a re
   await tell(60);
   expect(Math.max(...vendor.requests.map(({ inputTokens }) => inputTokens))).toBeLessThan(40_000);
   expect(compactions().length).toBeGreaterThan(2);
-  for (const { preTokens, postTokens } of compactions()) {
+  const continued = vendor.requests.filter(
+    (_, index, all) => all[index - 1] && isSummaryCall(all[index - 1]!),
+  );
+  for (const [index, { preTokens, postTokens }] of compactions().entries()) {
     expect(preTokens).toBeGreaterThanOrEqual(32_000);
-    expect(postTokens).toBeLessThan(8_500);
+    // The vendor counts instructions and tools too.
+    expect(postTokens! / continued[index]!.inputTokens).toBeCloseTo(1, 1);
   }
   expect(chats.log(chat).filter((line) => line.startsWith("message/user"))).toHaveLength(60);
   const before = vendor.requests.at(-1)!;

@@ -11,6 +11,7 @@ import {
 import { pendingApprovals } from "./approvals.ts";
 import type { LiveSession, Sessions } from "./live-session.ts";
 import { currentHeader } from "./loading.ts";
+import { logged } from "./logged.ts";
 
 const DAY = 86_400_000;
 
@@ -59,33 +60,42 @@ function restingItem(sessions: Sessions, stored: SessionHeader): SessionListItem
 
 /** Files sent with messages and never taken into memory, newest first. */
 export async function listUnsavedAttachments(
-  { storage, now }: Sessions,
+  sessions: Sessions,
   { sinceDays = 30, limit = 200 }: RpcParams<"attachments/unsaved"> = {},
 ): Promise<RpcResult<"attachments/unsaved">> {
+  const { storage, now } = sessions;
   const since = now() - sinceDays * DAY;
   const unsaved: UnsavedAttachment[] = [];
-  for (const { sessionId, title, updatedAt } of storage.listSessions()) {
-    if (updatedAt < since) break;
-    if (!storage.getSession(sessionId)) continue;
-    // A file can be sent twice: its last message counts.
-    const sent = new Map<string, UnsavedAttachment>();
-    const saved = new Set<string | null>();
-    for (const event of storage.readEvents(sessionId, {
-      types: ["message/user", "ingest/recorded"],
-    })) {
-      if (event.type === "message/user") {
-        for (const attachment of event.attachments) {
-          sent.set(attachment.id, { sessionId, sessionTitle: title, attachment, at: event.ts });
-        }
-      } else if (event.type === "ingest/recorded") {
-        for (const { attachmentId, sourceIds } of event.attachments) {
-          if (sourceIds.length > 0) saved.add(attachmentId);
-        }
-      }
-    }
-    for (const [id, item] of sent) if (!saved.has(id)) unsaved.push(item);
+  for (const header of storage.listSessions()) {
+    if (header.updatedAt < since) break;
+    if (!storage.getSession(header.sessionId)) continue;
+    logged(`the files of session ${header.sessionId} can't be read`, () =>
+      unsaved.push(...unsavedIn(sessions, header)),
+    );
     // Hundreds of logs take long enough to keep others waiting.
     await setImmediate();
   }
   return { items: unsaved.toSorted((a, b) => b.at - a.at).slice(0, limit) };
+}
+
+function unsavedIn(
+  { storage }: Sessions,
+  { sessionId, title }: SessionHeader,
+): UnsavedAttachment[] {
+  // A file can be sent twice: its last message counts.
+  const sent = new Map<string, UnsavedAttachment>();
+  const saved = new Set<string | null>();
+  const events = storage.readEvents(sessionId, { types: ["message/user", "ingest/recorded"] });
+  for (const event of events) {
+    if (event.type === "message/user") {
+      for (const attachment of event.attachments) {
+        sent.set(attachment.id, { sessionId, sessionTitle: title, attachment, at: event.ts });
+      }
+    } else if (event.type === "ingest/recorded") {
+      for (const { attachmentId, sourceIds } of event.attachments) {
+        if (sourceIds.length > 0) saved.add(attachmentId);
+      }
+    }
+  }
+  return [...sent.values()].filter(({ attachment }) => !saved.has(attachment.id));
 }

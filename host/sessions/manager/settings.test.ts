@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, realpathSync, rmSync, symlinkSync } from "node:f
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SessionId } from "#harness";
+import { openDatabase } from "#store";
 import { openSessions } from "#test/session-harness";
 
 let sessions: Awaited<ReturnType<typeof openSessions>>;
@@ -167,8 +168,17 @@ test("pages of the list follow each other, and a broken cursor leads to the firs
   expect(page("x:y").ids).toEqual(first.ids);
 });
 
-test("a file counts as unsaved once, until a card says where it went", async () => {
+test("a file counts as unsaved once, until a card says where it went, also beside a damaged chat", async () => {
   const { manager, attachments } = sessions;
+  const damaged = await manager.createSession({ provider: "kestrilon" });
+  await manager.startRun(damaged.sessionId, "zero");
+  await manager.abort(damaged.sessionId);
+  const database = openDatabase(join(sessions.folder, "harness.db"));
+  database
+    .prepare(`UPDATE events SET body = '{"type":"message/user"}' WHERE session_id = ? AND seq = 2`)
+    .run(damaged.sessionId);
+  database.close();
+  vi.spyOn(console, "error").mockImplementation(() => {});
   const upload = (name: string) =>
     attachments.put(chat, { name, mime: "text/plain", bytes: Buffer.from(name) });
   const [resent, saved] = [await upload("resent.txt"), await upload("saved.txt")];

@@ -8,6 +8,7 @@ export {
 export {
   AttachmentStore,
   safeFilename,
+  storedFilename,
   type AttachmentStoreOptions,
   type AttachmentUpload,
 } from "./attachments/attachment-store.ts";

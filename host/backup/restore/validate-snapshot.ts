@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { safeFilename } from "#sessions";
+import { storedFilename } from "#sessions";
 import type { SqlDatabase } from "#store";
 import {
   attachmentsOf,
@@ -50,7 +50,8 @@ export async function validateSnapshot(stage: string, manifest: BackupManifest):
         if (name === null) continue;
         ensure(IS_ID.test(id), "backup_invalid");
         const folder = `${attachments}/${sessionId}/${id}`;
-        const needed = [`${folder}/${safeFilename(name)}`, `${folder}/meta.json`];
+        const filename = storedFilename(name, (each) => isAccounted(`${folder}/${each}`));
+        const needed = [`${folder}/${filename}`, `${folder}/meta.json`];
         ensure(needed.every(isAccounted), "backup_corrupt");
       }
     });

@@ -2,7 +2,7 @@ import { constants, copyFileSync, existsSync, readdirSync, readFileSync } from "
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { BackupProfile, type BackupIssue, type BackupTheme } from "#api";
 import { mkdirPrivate, writeFilePrivate } from "#disk";
-import { safeFilename } from "#sessions";
+import { storedFilename } from "#sessions";
 import type { SqlDatabase } from "#store";
 import { parseObject } from "#text";
 import {
@@ -151,7 +151,7 @@ class Gathering {
       collection.note(path, "unsupported");
       return;
     }
-    const filename = safeFilename(name);
+    const filename = storedFilename(name, (each) => existsSync(join(folder, each)));
     const file = look(join(folder, filename));
     if (!file || (size !== undefined && file.size !== size)) {
       collection.note(`${path}/${filename}`, file ? "unsupported" : "missing");

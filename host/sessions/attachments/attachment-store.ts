@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { join, parse } from "node:path";
 import { asAttachmentId, Attachment, attachmentKind, type SessionId } from "#harness";
 import { isPathComponent } from "../path-component.ts";
 
@@ -68,8 +69,12 @@ export class AttachmentStore {
   }
 
   /** Where the bytes lie; the file may have been removed by hand. */
-  path(sessionId: SessionId, attachment: Attachment): string {
-    return join(this.#folder(sessionId, attachment.id), safeFilename(attachment.name));
+  path(sessionId: SessionId, { id, name }: Attachment): string {
+    const folder = this.#folder(sessionId, id);
+    return join(
+      folder,
+      storedFilename(name, (filename) => existsSync(join(folder, filename))),
+    );
   }
 
   /** Where the extracted text lies, if there was any. */
@@ -95,20 +100,40 @@ export class AttachmentStore {
   }
 }
 
-/** The name under which a file lies on disk, beside the store's own two files. */
+/** The name under which a file is stored, beside the store's own two files. A long one keeps its extension. */
 export function safeFilename(name: string): string {
-  const safe = name
-    // oxlint-disable-next-line no-control-regex -- control characters are what this is about
-    .replace(/[\\/:*?"<>|\u0000-\u001f]/g, "_")
-    .replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "")
-    .slice(0, 200);
-  const short = wholeCharacters(Buffer.from(safe), MAX_NAME_BYTES);
-  return /^(meta\.json|text\.md)$/i.test(short) ? `_${short}` : short || "file";
+  const safe = cleaned(name);
+  const { ext } = parse(safe);
+  const ending = ext.length <= LONGEST_EXTENSION ? ext : "";
+  const stem = ending ? safe.slice(0, -ending.length) : safe;
+  return free(shortened(stem, ending) + ending);
 }
 
+/** The name under which a file lies, asked of `exists`: earlier releases cut off a long name's extension. */
+export function storedFilename(name: string, exists: (filename: string) => boolean): string {
+  const earlier = free(shortened(cleaned(name)));
+  return exists(earlier) ? earlier : safeFilename(name);
+}
+
+const cleaned = (name: string) =>
+  name
+    // oxlint-disable-next-line no-control-regex -- control characters are what this is about
+    .replace(/[\\/:*?"<>|\u0000-\u001f]/g, "_")
+    .replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, "");
+
+const free = (name: string) =>
+  /^(meta\.json|text\.md)$/i.test(name) ? `_${name}` : name || "file";
+
+const LONGEST_EXTENSION = 20;
+const MAX_NAME_LENGTH = 200;
 /** File systems count a name's bytes: 200 Chinese characters are too many for most of them. */
 const MAX_NAME_BYTES = 250;
 
-// A stream's decoder keeps back a character whose end has not arrived.
-const wholeCharacters = (bytes: Buffer, max: number) =>
-  new TextDecoder().decode(bytes.subarray(0, max), { stream: true });
+/** As much of a name's beginning as leaves room for its ending. */
+function shortened(name: string, ending = ""): string {
+  const bytes = Buffer.from(name.slice(0, MAX_NAME_LENGTH - ending.length));
+  // A stream's decoder keeps back a character whose end has not arrived.
+  return new TextDecoder().decode(bytes.subarray(0, MAX_NAME_BYTES - Buffer.byteLength(ending)), {
+    stream: true,
+  });
+}

@@ -11,6 +11,7 @@ import {
   canInlineImage,
   loadInlineImages,
   safeFilename,
+  storedFilename,
   withAttachments,
 } from "#sessions";
 
@@ -55,6 +56,9 @@ test("a file is kept with its name, whatever the name is", async () => {
     "_meta.json",
     "_Text.MD",
   ]);
+  expect(names.slice(5).map(safeFilename)).toEqual([`${"合".repeat(82)}.pdf`, "😀".repeat(62)]);
+  const earlier = "合".repeat(83);
+  expect(storedFilename(`${earlier}合.pdf`, (name) => name === earlier)).toBe(earlier);
   expect(await store.get(chat, "..")).toBeNull();
   await store.removeSession(chat);
   expect(readdirSync(folder)).toEqual([]);

@@ -11,7 +11,8 @@ import { statusOf, type OpenLibrary } from "./open-library.ts";
 import { refusal } from "./refusals.ts";
 import { outsideTools, type OutsideTool } from "./tools.ts";
 
-const MAX_BODY_BYTES = 262_144;
+/** Room for the longest text that a tool takes, also where a client writes each character as "\u8336". */
+const MAX_BODY_BYTES = 1_048_576;
 
 interface Served {
   grants: Grants;
@@ -47,7 +48,10 @@ export function endpoint({ grants, library, host }: Served): RequestHandler {
   async function answer(request: Request): Promise<Response> {
     const { url, method, headers, signal } = request;
     const body = await limitedBody(request);
-    if (!body) return new Response("Payload Too Large", { status: 413 });
+    if (!body) {
+      // While the rest of the body still comes in, the connection takes no further request.
+      return new Response("Payload Too Large", { status: 413, headers: { connection: "close" } });
+    }
     if (new URL(url).pathname !== "/mcp") return new Response("404 Not Found", { status: 404 });
     // A web page names its origin, and another host when it has led its own name to this computer.
     const listening = host();

@@ -135,7 +135,7 @@ test("each token opens its own door only", async () => {
 test("the listener refuses size first, then pages of the web, then the method", async () => {
   const { token } = await grant();
   const page = { origin: "https://example.com" };
-  const large = "x".repeat(300_000);
+  const large = "x".repeat(1_100_000);
   const answers = await Promise.all([
     knock("", "POST", { ...page, "content-length": large.length }, large),
     knock("", "POST", page, large),
@@ -144,6 +144,8 @@ test("the listener refuses size first, then pages of the web, then the method", 
     knock(token),
   ]);
   expect(answers.map((answer) => answer.status)).toEqual([413, 413, 403, 403, 405]);
+  const tooLarge = await fetch(url, { method: "POST", body: large });
+  expect(tooLarge.headers.get("connection")).toBe("close");
   const { headers } = await fetch(url, { method: "OPTIONS" });
   expect(headers.get("cache-control")).toBe("no-store");
   expect(headers.has("access-control-allow-origin")).toBe(false);
@@ -156,6 +158,8 @@ test("a client submits a text, follows it and finds it; another learns nothing o
   expect((await codex.toolNames()).join(" ")).toBe(
     "recall get_node get_event get_chunk list_domains ingest_memory get_ingest_status edit_memory",
   );
+  const longest = await codex.call("ingest_memory", { text: "茶".repeat(100_000), title: "长" });
+  expect(longest).toMatchObject({ sourceId: expect.any(String) });
   const note = { text: "龙井 在清明前采摘，用八十度的水冲泡。", title: "茶" };
   const { sourceId, runId } = await codex.call("ingest_memory", note);
   expect(runId).toBeTypeOf("string");

@@ -199,14 +199,19 @@ const membersOf = async (id: string) =>
 test("a split leaves the events with the rest, and its halves can be merged again", async () => {
   const { nodeId, noteIds, ids } = topicOf("tea", 12);
   const split = { operation: "split", name: "green" } as const;
-  expect((await operate(nodeId, { ...split, memberIds: ["other"] })).status).toBe(400);
+  for (const memberIds of [["other"], noteIds]) {
+    expect((await operate(nodeId, { ...split, memberIds })).status).toBe(400);
+  }
 
   const halves = await operate(nodeId, { ...split, memberIds: noteIds.slice(0, 4) });
   const [green = "", rest = ""] = halves.body.nodeIds;
   expect([...(await membersOf(green)), ...(await membersOf(rest))].toSorted()).toEqual(
     ids.toSorted(),
   );
-  expect((await operate(nodeId, { operation: "dissolve" })).status).toBe(400);
+  expect(await operate(nodeId, { operation: "dissolve" })).toMatchObject({
+    status: 400,
+    body: { error: "This topic no longer exists" },
+  });
   const merged = await operate(green, { operation: "merge", targetId: rest });
   expect(merged.body.nodeIds).toEqual([rest]);
   expect(await membersOf(rest)).toHaveLength(13);

@@ -1,4 +1,5 @@
 import type { MemberRef } from "#access";
+import { defineMessages, messages } from "#language";
 import {
   applyUserOperation,
   managementContext,
@@ -14,6 +15,11 @@ import { retireMembership, userMembership } from "../hierarchy/memberships.ts";
 import { navKindOf, storeTopicState, topicState } from "../hierarchy/topic-state.ts";
 import { shownTopic, type ShownTopic } from "../hierarchy/view.ts";
 import { idsOf, memberKey } from "../member-refs.ts";
+
+const topicMessages = defineMessages(
+  { dissolved: "主题已解散" },
+  { dissolved: "This topic no longer exists" },
+);
 
 /** One of the topics that a split makes; its members are ids of nodes and of events. */
 export type TopicGroup = { name: string; memberIds: string[] };
@@ -41,7 +47,7 @@ export function governTopic(store: SqliteStoreImpl, input: TopicOperation): Topi
   if (store.graph.getNode(nodeId)?.assetClass !== "nav") throw new ManagementRefusal("主题不存在");
   if (operation === "rename") return rename(store, nodeId, input.name, management);
   const topic = shownTopic(store, nodeId, RELAXED);
-  if (!topic) throw new ManagementRefusal("主题已解散");
+  if (!topic) throw new ManagementRefusal(messages(topicMessages).dissolved);
 
   const snapshot = decisionSnapshot(management, {
     operation: operation === "merge" ? "merge" : "correct",
@@ -67,7 +73,7 @@ export function governTopic(store: SqliteStoreImpl, input: TopicOperation): Topi
 
 /**
  * The two groups that take some nodes out of a topic under a new name; all other members, events too, stay
- * under the old one. Null unless they are members, and not all of them.
+ * under the old one. Null unless they are members, and other nodes are left.
  */
 export function splitOff(
   store: SqliteStoreImpl,
@@ -76,8 +82,9 @@ export function splitOff(
 ): TopicGroup[] | null {
   const selected = new Set(memberIds);
   const rest = topic.memberRefs.map(({ id }) => id).filter((id) => !selected.has(id));
-  const isPart = selected.size > 0 && selected.isSubsetOf(new Set(topic.memberIds));
-  if (!isPart || rest.length === 0) return null;
+  const nodes = new Set(topic.memberIds);
+  if (selected.size === 0 || !selected.isSubsetOf(nodes) || selected.size === nodes.size)
+    return null;
   return [
     { name, memberIds: [...selected] },
     { name: store.graph.getNode(topic.nodeId)?.name ?? "", memberIds: rest },

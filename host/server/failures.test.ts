@@ -1,10 +1,19 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { ingestRoutes, sourceRoutes } from "#api";
+import { graphRoutes, ingestRoutes, sourceRoutes } from "#api";
 import { setEngineResolver } from "#engine";
-import { getStoreProvider } from "#store";
+import { getStoreProvider, openDatabase } from "#store";
+import { remember } from "#test/samples/memory";
 import { openTestStore } from "#test/samples/store";
 import { readWindow } from "#test/reading-model";
 import { scriptedEngine, useEngine } from "#test/scripted-engine";
@@ -52,6 +61,32 @@ test("a library file that is cut short is named", async () => {
   const { body } = await library.ask(sourceRoutes.list);
   expect(body).toMatchObject({ code: "file_damaged", error: expect.stringContaining(path) });
 });
+
+test.each([
+  ["here", sourceRoutes.list],
+  ["in a thread", graphRoutes.overview],
+])(
+  "a library file with a damaged page in its middle is named, also when it is read %s",
+  async (_, route) => {
+    const dataDir = dataFolder();
+    const path = join(dataDir, "kestrilon.db");
+    const damaged = openTestStore(path);
+    remember(damaged, { name: "Tea", assetClass: "knowledge", kind: "claim" });
+    damaged.close();
+    const db = openDatabase(path);
+    const pages = db
+      .prepare("SELECT rootpage FROM sqlite_schema WHERE name IN ('sources', 'graph_nodes')")
+      .values();
+    const [[size]] = db.prepare("PRAGMA page_size").values() as [[number]];
+    db.close();
+    const bytes = readFileSync(path);
+    for (const [page] of pages) bytes.fill(7, (Number(page) - 1) * size, Number(page) * size);
+    writeFileSync(path, bytes);
+    await using library = await serveLibrary({ dataDir });
+    const { body } = await library.ask(route);
+    expect(body).toMatchObject({ code: "file_damaged", error: expect.stringContaining(path) });
+  },
+);
 
 test("a record whose end can't be stored fails once the disk has room, and can be retried", async () => {
   await using library = await serveLibrary();

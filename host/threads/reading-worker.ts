@@ -1,4 +1,5 @@
 import { parentPort, workerData } from "node:worker_threads";
+import { DamagedFileError } from "#disk";
 import { setLocaleResolver } from "#language";
 import { createSqliteStore, openDatabase, type SqliteStoreImpl } from "#store";
 import { messageOf } from "#text";
@@ -17,7 +18,7 @@ parentPort!.on("message", ({ id, name, values, locale }: ReadingRequest & { id: 
     const answer = store.transaction(() => questions[name]!(store, ...(values as never[])));
     send({ id, answer }, ownBuffer(answer));
   } catch (error) {
-    send({ id, error: messageOf(error) });
+    send({ id, error: messageOf(error), isDamage: error instanceof DamagedFileError });
   }
 });
 

@@ -1,7 +1,11 @@
 import { Worker } from "node:worker_threads";
+import { DamagedFileError } from "#disk";
 
-/** What a worker sends back for the request of this id. */
-export type WorkerAnswer<Answer> = { id: number } & ({ answer: Answer } | { error: string });
+/** What a worker sends back for the request of this id. `isDamage`: the error names a damaged file. */
+export type WorkerAnswer<Answer> = { id: number } & (
+  | { answer: Answer }
+  | { error: string; isDamage?: boolean }
+);
 
 /** What a channel needs of the thread or the process at its other end. */
 export interface Peer {
@@ -85,7 +89,7 @@ export class WorkerChannel<Request extends object, Answer> {
     const asked = this.#waiting.get(answer.id);
     this.#waiting.delete(answer.id);
     if ("answer" in answer) asked?.resolve(answer.answer);
-    else asked?.reject(new Error(answer.error));
+    else asked?.reject(new (answer.isDamage ? DamagedFileError : Error)(answer.error));
     if (this.#waiting.size > 0 || worker !== this.#worker) return;
     worker.unref();
     if (this.#idleMs) this.#idleTimer = setTimeout(() => void this.close(), this.#idleMs).unref();

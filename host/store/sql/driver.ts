@@ -1,4 +1,5 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import { namingDamage } from "#disk";
 import { WriteLog } from "./write-log.ts";
 
 /** What a column can hold when it is read. */
@@ -41,12 +42,11 @@ export interface SqlDatabase {
 }
 
 export function openDatabase(path: string, options: { readOnly?: boolean } = {}): SqlDatabase {
-  return new Connection(
-    new DatabaseSync(path, {
-      readOnly: options.readOnly ?? false,
-      enableDoubleQuotedStringLiterals: true,
-    }),
-  );
+  const database = new DatabaseSync(path, {
+    readOnly: options.readOnly ?? false,
+    enableDoubleQuotedStringLiterals: true,
+  });
+  return new Connection(database, path);
 }
 
 /** Texts that are put together for one call must not pile up. */
@@ -55,20 +55,25 @@ const MOST_KEPT = 1000;
 class Connection implements SqlDatabase {
   readonly log: WriteLog;
   readonly #database: DatabaseSync;
+  readonly #path: string;
   readonly #prepared = new Map<string, SqlStatement<never>>();
   #depth = 0;
   #afterCommit: (() => void)[] = [];
 
-  constructor(database: DatabaseSync) {
+  constructor(database: DatabaseSync, path: string) {
     this.#database = database;
+    this.#path = path;
     this.log = new WriteLog(database);
   }
 
   prepare<Row>(sql: string): SqlStatement<Row> {
     // Some pragmas do their work when they are compiled.
-    if (sql.startsWith("PRAGMA")) return new Statement<Row>(this.#database, sql);
+    if (sql.startsWith("PRAGMA")) return new Statement<Row>(this.#database, this.#path, sql);
     if (this.#prepared.size >= MOST_KEPT) this.#prepared.clear();
-    return this.#prepared.getOrInsertComputed(sql, () => new Statement(this.#database, sql));
+    return this.#prepared.getOrInsertComputed(
+      sql,
+      () => new Statement(this.#database, this.#path, sql),
+    );
   }
 
   get inTransaction(): boolean {
@@ -83,16 +88,16 @@ class Connection implements SqlDatabase {
   }
 
   exec(sql: string): void {
-    this.#database.exec(sql);
+    namingDamage(this.#path, () => this.#database.exec(sql));
   }
 
   transaction<T>(work: () => Synchronous<T>): T {
     if (this.#depth > 0) return this.#joinTransaction(work);
-    this.#database.exec("BEGIN");
+    this.exec("BEGIN");
     let result: T;
     try {
       result = this.#joinTransaction(work);
-      this.#database.exec("COMMIT");
+      this.exec("COMMIT");
     } catch (error) {
       this.#afterCommit = [];
       this.#rollBack();
@@ -131,13 +136,16 @@ class Connection implements SqlDatabase {
   }
 }
 
+/** A damaged page may lie anywhere in a file: each call can be the first to meet it. */
 class Statement<Row> implements SqlStatement<Row> {
+  readonly #path: string;
   readonly #compile: () => StatementSync;
   readonly #statement: StatementSync;
 
-  constructor(database: DatabaseSync, sql: string) {
+  constructor(database: DatabaseSync, path: string, sql: string) {
+    this.#path = path;
     this.#compile = () => {
-      const statement = database.prepare(sql);
+      const statement = namingDamage(path, () => database.prepare(sql));
       statement.setAllowUnknownNamedParameters(true);
       return statement;
     };
@@ -145,26 +153,38 @@ class Statement<Row> implements SqlStatement<Row> {
   }
 
   get(...parameters: SqlParameters): Row | null {
-    return (this.#statement.get(...bindable(parameters)) as Row | undefined) ?? null;
+    const row = namingDamage(this.#path, () => this.#statement.get(...bindable(parameters)));
+    return (row as Row | undefined) ?? null;
   }
 
   all(...parameters: SqlParameters): Row[] {
-    return this.#statement.all(...bindable(parameters)) as Row[];
+    return namingDamage(this.#path, () => this.#statement.all(...bindable(parameters))) as Row[];
   }
 
-  iterate(...parameters: SqlParameters): IterableIterator<Row> {
-    return this.#compile().iterate(...bindable(parameters)) as IterableIterator<Row>;
+  *iterate(...parameters: SqlParameters): IterableIterator<Row> {
+    const rows = this.#compile().iterate(...bindable(parameters)) as IterableIterator<Row>;
+    try {
+      for (;;) {
+        const { done, value } = namingDamage(this.#path, () => rows.next());
+        if (done) return;
+        yield value;
+      }
+    } finally {
+      rows.return?.();
+    }
   }
 
   run(...parameters: SqlParameters): { changes: number; lastInsertRowid: number } {
-    const { changes, lastInsertRowid } = this.#statement.run(...bindable(parameters));
+    const { changes, lastInsertRowid } = namingDamage(this.#path, () =>
+      this.#statement.run(...bindable(parameters)),
+    );
     return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) };
   }
 
   values(...parameters: SqlParameters): SqlValue[][] {
     this.#statement.setReturnArrays(true);
     try {
-      return this.#statement.all(...bindable(parameters)) as unknown as SqlValue[][];
+      return this.all(...parameters) as unknown as SqlValue[][];
     } finally {
       this.#statement.setReturnArrays(false);
     }

@@ -24,6 +24,8 @@ export interface ServerInfo {
   token: string;
   /** The user's home folder. */
   home: string;
+  /** There is a service that turns recordings into text; without it they are refused. */
+  transcribes?: boolean;
 }
 
 export interface Profile {

@@ -181,7 +181,7 @@ export { refreshWaitingStatuses, useSourceStatus, type SourceStatuses } from "./
 export { Store, useStore } from "./store.ts";
 export { readStored, useStored, writeStored } from "./stored.ts";
 export { initTheme, useTheme, type Theme, type ThemePreference } from "./theme.ts";
-export { classifyUpload, UPLOAD_ACCEPT, type UploadClass } from "./upload-types.ts";
+export { classifyUpload, uploadAccept, type UploadClass } from "./upload-types.ts";
 export { useRelativeDay, useToday } from "./today.ts";
 export { useUpdateState, useUpdateStep } from "./update-state.ts";
 export { useFailure } from "./use-failure.ts";

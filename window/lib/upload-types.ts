@@ -1,10 +1,14 @@
 import { FILE_KINDS, fileKindOf, type FileGroup } from "#api";
 import { i18n } from "./locale.ts";
+import { getServerInfo } from "./server-info.ts";
 
 const VIDEO = ["mp4", "mov", "mkv", "webm", "avi", "opus"];
 
 /** What the file picker offers. */
-export const UPLOAD_ACCEPT = FILE_KINDS.map(({ extension }) => `.${extension}`).join(",");
+export const uploadAccept = () =>
+  FILE_KINDS.filter(({ group }) => group !== "audio" || getServerInfo().transcribes)
+    .map(({ extension }) => `.${extension}`)
+    .join(",");
 
 export type UploadClass =
   | { ok: true; group: FileGroup; ext: string }

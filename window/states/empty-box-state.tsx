@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { UPLOAD_ACCEPT } from "#window/lib";
+import { getServerInfo, uploadAccept } from "#window/lib";
 import { Button, keepFocus, Spinner, useFileChooser } from "#window/ui";
 import { KiteState } from "./kite-state.tsx";
 import { StatePicture, type StateProps } from "./state-picture.tsx";
@@ -23,8 +23,9 @@ interface EmptyBoxProps extends StateProps {
 function EmptyBox({ variant = "graph", onUpload, active }: EmptyBoxProps) {
   const { t } = useTranslation("states");
   const [isUploading, setIsUploading] = useState(false);
-  const chooser = useFileChooser((files) => void upload(files), UPLOAD_ACCEPT);
+  const chooser = useFileChooser((files) => void upload(files), uploadAccept());
   const texts = TEXTS[variant];
+  const isWithoutAudio = variant === "graph" && !getServerInfo().transcribes;
 
   async function upload(files: File[]) {
     setIsUploading(true);
@@ -36,7 +37,7 @@ function EmptyBox({ variant = "graph", onUpload, active }: EmptyBoxProps) {
       <StatePicture scene="empty-box" box={{ width: 300, height: 200 }} active={active} />
       <h2 className="mt-1 text-[17px] font-semibold">{t(texts.title)}</h2>
       <p className="mt-2 max-w-105 text-[13px] leading-[1.7] text-balance text-hint">
-        {t(texts.description)}
+        {t(isWithoutAudio ? "state.supportedWithoutAudio" : texts.description)}
       </p>
       {onUpload && (
         <div className="mt-4.5">

@@ -60,7 +60,8 @@ export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
       await libraries.settled();
       const server = libraries.current()?.server;
       if (!server) throw new Error("local server 尚未启动");
-      return { origin: server.origin, token: server.token, home: homedir() };
+      const { origin, token } = server;
+      return { origin, token, home: homedir(), transcribes: desktop.backend !== null };
     },
     async openExternal(url) {
       const web = typeof url === "string" ? links.webTarget(url) : null;

@@ -85,7 +85,7 @@ export function IngestProgress({ onOpenModels, onOpenSource }: IngestProgressPro
             {t(`activity.${what}`, { count })}
           </span>
         ))}
-        {!chips.length && (
+        {!chips.length && counts.done > 0 && (
           <span className="text-success">
             {counts.done < ACTIVITY_RECORDS
               ? t("activity.allDone", { count: counts.done })

@@ -37,7 +37,7 @@ export function PaneTabs({
   }
   return (
     <div className="col-span-full flex items-center gap-1 px-2.5">
-      <div className="flex min-w-0 flex-1 gap-1 overflow-x-auto py-1">
+      <div className="flex min-w-0 flex-1 gap-1 overflow-x-auto py-1 [scrollbar-width:none]">
         {/* A list of tabs may own nothing but tabs, and each stands in one frame with its close button. */}
         <div
           role="tablist"

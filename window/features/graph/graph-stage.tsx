@@ -66,6 +66,7 @@ export function GraphStage(props: GraphStageProps) {
   const picks = useMemo(
     () => ({
       onSelect: (nodeId?: string) => {
+        hover.set(null);
         setEdgeId(undefined);
         onSelectNode(nodeId);
       },
@@ -73,10 +74,13 @@ export function GraphStage(props: GraphStageProps) {
         setEdgeId(id);
         onSelectNode();
       },
-      // The tip stays where it first showed for an item.
-      onHover: (hit: Hit | null) => hit?.id !== hover.get()?.id && hover.set(hit),
+      // The tip stays where it first showed for an item. A selected node has its card.
+      onHover: (hit: Hit | null) => {
+        const told = hit?.id === selectedId ? null : hit;
+        if (told?.id !== hover.get()?.id) hover.set(told);
+      },
     }),
-    [onSelectNode, hover],
+    [onSelectNode, hover, selectedId],
   );
   const [count, fitRadius, { highlight }] = [shown.nodes.length, scene?.radius, run];
   const options = useMemo(

@@ -8,7 +8,7 @@ import { canRetry, type CardRow } from "./card-state.ts";
 import { RowStatus } from "./row-status.tsx";
 
 export const LINE = "flex h-8 items-center gap-2.5 px-3 text-[12px]";
-const STATE = "ml-auto max-w-3/5 min-w-0 shrink-0 truncate text-right text-[11.5px] text-hint";
+const STATE = "ml-auto min-w-0 truncate text-right text-[11.5px] text-hint";
 
 /** The ways from a card to a record. */
 export interface RecordLinks {
@@ -23,7 +23,7 @@ interface RowLook extends RecordLinks {
 
 function Title({ title, onOpen }: { title: string; onOpen?: (() => void) | undefined }) {
   const { t } = useTranslation("agent");
-  const look = "min-w-0 flex-1 truncate text-left text-ink";
+  const look = "min-w-1/2 flex-1 truncate text-left text-ink";
   if (!onOpen)
     return (
       <span className={look} title={title}>
@@ -117,16 +117,17 @@ function DuplicateRow({
   sourceId,
   title,
   family,
+  isGone,
   onOpenSource,
   onPreview,
-}: IngestSourceRef & RowLook) {
+}: IngestSourceRef & RowLook & { isGone: boolean }) {
   const { t } = useTranslation("agent");
   return (
     <li className={LINE}>
       <FileTypeIcon size="sm" name={title} family={family} />
-      <Title title={title} onOpen={() => onPreview(sourceId)} />
-      <span className={STATE}>{t("ingest.duplicate")}</span>
-      <Action onClick={() => onOpenSource(sourceId)}>{t("ingest.record")}</Action>
+      <Title title={title} onOpen={isGone ? undefined : () => onPreview(sourceId)} />
+      <span className={STATE}>{t(isGone ? "sourceState.gone" : "ingest.duplicate")}</span>
+      {!isGone && <Action onClick={() => onOpenSource(sourceId)}>{t("ingest.record")}</Action>}
     </li>
   );
 }
@@ -151,12 +152,15 @@ const BOX_HEIGHT = 10 * ROW_HEIGHT;
 interface CardRowsProps extends RecordLinks, Pick<SourceRowProps, "onRetry"> {
   item: IngestItem;
   rows: readonly CardRow[];
+  /** The records that are gone, duplicates too. */
+  missing: readonly string[];
 }
 
 /** A card's records, duplicates and refused files. An export brings thousands: only those in sight are drawn. */
 export function CardRows({
   item: { origin, duplicates, rejected },
   rows,
+  missing,
   onRetry,
   ...links
 }: CardRowsProps) {
@@ -168,7 +172,10 @@ export function CardRows({
     const row = rows[index];
     if (row) return <SourceRow key={index} row={row} onRetry={onRetry} {...look} />;
     const duplicate = duplicates[index - rows.length];
-    if (duplicate) return <DuplicateRow key={index} {...duplicate} {...look} />;
+    if (duplicate) {
+      const isGone = missing.includes(duplicate.sourceId);
+      return <DuplicateRow key={index} isGone={isGone} {...duplicate} {...look} />;
+    }
     return <RefusedRow key={index} {...rejected[index - rows.length - duplicates.length]!} />;
   }
   return (

@@ -112,3 +112,8 @@ test("a failure's details open from its status", async () => {
   fireEvent.click(status);
   expect(screen.getByText(/at step 2/)).toBeTruthy();
 });
+
+test("a file that was there before leads nowhere once its record is gone", async () => {
+  show([null], { sources: [], duplicates: [{ sourceId: "s0", title: "Old" }] });
+  await expect.poll(rows).toEqual(["OldRecord deleted"]);
+});

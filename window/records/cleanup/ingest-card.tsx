@@ -17,8 +17,11 @@ const CardWords = lazily(async () => (await import("./card-words.tsx")).CardWord
 export function IngestCard({ item, ...links }: RecordLinks & { item: IngestItem }) {
   const { t } = useTranslation("agent");
   const client = useQueryClient();
-  const { origin, sources } = item;
-  const ids = useMemo(() => sources.map(({ sourceId }) => sourceId), [sources]);
+  const { origin, sources, duplicates } = item;
+  const ids = useMemo(
+    () => [...sources, ...duplicates].map(({ sourceId }) => sourceId),
+    [sources, duplicates],
+  );
   const { data } = useSourceStatus(ids);
   const rows = cardRows(sources, data);
   const phase = cardPhase(rows, item);
@@ -63,6 +66,7 @@ export function IngestCard({ item, ...links }: RecordLinks & { item: IngestItem 
       <CardRows
         item={item}
         rows={rows}
+        missing={data?.missing ?? []}
         onRetry={isPending ? undefined : (id) => retry([id])}
         {...links}
       />

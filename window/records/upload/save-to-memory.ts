@@ -80,11 +80,12 @@ function tellLeftOut({ rejected, duplicates }: UploadResponse): void {
   if (count) toast(i18n.t("upload:upload.duplicates", { count }));
 }
 
-function followJob({ jobId, accepted }: IngestResponse): void {
+function followJob({ jobId, accepted }: IngestResponse, hasModel: boolean): void {
   void queryClient.invalidateQueries({ queryKey: queryKeys.sourcesRoot() });
   void trackIngestJob(queryClient, jobId);
   const count = accepted.length;
-  if (!count) return;
+  // Of records that wait for a model the host tells.
+  if (!count || !hasModel) return;
   toast(
     isOffline() ? i18n.t("ui:network.savedOffline") : i18n.t("upload:upload.accepted", { count }),
   );
@@ -94,6 +95,7 @@ function followJob({ jobId, accepted }: IngestResponse): void {
 export async function commitFiles(
   files: readonly File[],
   engine: CleanEngine | null,
+  hasModel = true,
 ): Promise<IngestOutcome | null> {
   const upload = await uploadFiles(files);
   tellLeftOut(upload);
@@ -111,7 +113,7 @@ export async function commitFiles(
     // The question stood open for too long; it needn't be asked again.
     return commitUpload((await uploadFiles(files)).uploadId, engine);
   });
-  followJob(job);
+  followJob(job, hasModel);
   return job;
 }
 

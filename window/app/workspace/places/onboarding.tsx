@@ -10,13 +10,14 @@ export const useShowOnboarding = (): boolean => useDesktopState().data?.onboarde
 
 async function finishOnboarding(skipped: boolean, files: File[]): Promise<void> {
   const models = await readModelPrefs().catch(() => null);
+  const hasModel = Boolean(models?.effectiveDefaultModel);
   applyDesktopState(await window.kestrilon.markOnboardingDone(skipped));
   if (files.length > 0) {
     go.openActivity();
-    void uploadFirstMemory(files);
+    void uploadFirstMemory(files, hasModel);
   }
   // Without a model nothing is read or answered: show where one is set.
-  if (!models?.effectiveDefaultModel) openProfile("models");
+  if (!hasModel) openProfile("models");
 }
 
 /** Covers the whole window. */

@@ -23,9 +23,9 @@ export const uploadQuietly = (files: File[]): Promise<boolean> =>
 export const isPreparingFirstMemory = new Store(false);
 
 /** Takes the files of the first run in, also without a model. What is not taken waits in the tray: a pasted text exists nowhere else. */
-export async function uploadFirstMemory(files: readonly File[]): Promise<void> {
+export async function uploadFirstMemory(files: readonly File[], hasModel: boolean): Promise<void> {
   isPreparingFirstMemory.set(true);
-  const outcome = await commitFiles(files, null).catch(toastError);
+  const outcome = await commitFiles(files, null, hasModel).catch(toastError);
   isPreparingFirstMemory.set(false);
   if (outcome?.jobId) return;
   tray.add(files);

@@ -1,6 +1,7 @@
 import { Cable, FileText, MessageSquareText, Mic } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { getServerInfo } from "#window/lib";
 import { Button, MonoTag, Textarea, useFileChooser } from "#window/ui";
 import { Rise, StepHead } from "../blocks.tsx";
 import {
@@ -29,6 +30,7 @@ interface FirstMemoryStepProps {
 /** Collects what the library gets when the guide ends. */
 export function FirstMemoryStep({ draft, onChange }: FirstMemoryStepProps) {
   const t = useTexts();
+  const { transcribes } = getServerInfo();
   return (
     <>
       <StepHead step="first-memory" title={t("title")}>
@@ -36,7 +38,7 @@ export function FirstMemoryStep({ draft, onChange }: FirstMemoryStepProps) {
       </StepHead>
       <Rise order={3}>
         <div className="grid grid-cols-[repeat(auto-fit,minmax(160px,1fr))] gap-2.5">
-          {METHODS.map(([kind, Icon]) => (
+          {METHODS.filter(([kind]) => kind !== "audio" || transcribes).map(([kind, Icon]) => (
             <ChoiceCard
               key={kind}
               aria-pressed={kind === draft?.kind}
@@ -96,6 +98,7 @@ function FileArea({ method, files, onFiles }: FileAreaProps) {
   const t = useTexts();
   const [isRefused, setIsRefused] = useState(false);
   const isAudio = method === "audio";
+  const { transcribes } = getServerInfo();
   const names = files.map(({ name }) => name).join(", ");
 
   function add(more: File[]): void {
@@ -136,7 +139,7 @@ function FileArea({ method, files, onFiles }: FileAreaProps) {
         </div>
       )}
       <p role="status" className="text-error">
-        {isRefused && t(isAudio ? "invalidAudio" : "invalidFile")}
+        {isRefused && t(isAudio ? "invalidAudio" : transcribes ? "invalidFile" : "invalidText")}
       </p>
     </div>
   );

@@ -2,6 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { getLocale } from "#window/lib";
 import { boot, fetchServerInfo } from "./boot.ts";
 
+// They would still be loading when the tests are over.
+vi.mock("./screens.tsx", () => ({}));
+
 const info = { origin: "http://127.0.0.1:1", token: "t", home: "/home/me" };
 const getServerInfo = vi.fn<() => Promise<typeof info>>();
 const getDesktopState = vi.fn<() => Promise<object>>();

@@ -183,19 +183,26 @@ test("to an outside tool, a word of a withheld memory and a word of none get the
     remember(store, { ...FACT, name, description: "coffee" });
     remember(store, { title: name, body: "coffee" }, { memoryKind: "event" });
   }
-  const diagnosis = { sensitiveCategories: ["health" as const], description: "epilepsy coffee" };
+  const diagnosis = { sensitiveCategories: ["health" as const], description: "epilepsy 癌 coffee" };
   for (let visit = 0; visit < 40; visit++)
     remember(store, { ...FACT, name: "visit", ...diagnosis });
   remember(store, { title: "epilepsy", ...diagnosis }, { memoryKind: "event" });
+  remember(store, { ...PERSON, name: "Dr Moor", ...diagnosis });
   const now = "2026-03-01T00:00:00Z";
-  for (const purpose of ["background", "user_view", "history"] as const)
-    for (const words of ["", " coffee"]) {
-      const [withheld, unknown] = ["epilepsy", "archery"].map((word) =>
-        ask(store, { query: word + words, purpose }, { external: true, now }),
-      );
-      expect(withheld).toEqual(unknown);
-      expect(withheld!.hits.length > 0).toBe(words !== "" && purpose !== "user_view");
-    }
+  const pairs = [
+    ["epilepsy", "archery"],
+    ["癌", "弓"],
+    ["Dr Moor", "Dr Pike"],
+  ];
+  for (const pair of pairs)
+    for (const purpose of ["background", "user_view", "history"] as const)
+      for (const words of ["", " coffee"]) {
+        const [withheld, unknown] = pair.map((word) =>
+          ask(store, { query: word + words, purpose }, { external: true, now }),
+        );
+        expect(withheld).toEqual(unknown);
+        expect(withheld!.hits.length > 0).toBe(words !== "" && purpose !== "user_view");
+      }
 });
 
 test("the best of many are returned, and the rest is not kept quiet", () => {

@@ -88,7 +88,7 @@ test.each<[SourceQuery & { query?: string }, string]>([
   [{ query: "库" }, "chat"],
   [{ query: "3月8日" }, "saved"],
   [{ query: "2月3日" }, ""],
-  [{ query: "c" }, "saved"],
+  [{ query: "q" }, ""],
   [{ query: "?" }, ""],
 ])("the record list filtered by %j shows %s", (query, expected) => {
   const store = openTestStore();
@@ -104,7 +104,7 @@ test.each<[SourceQuery & { query?: string }, string]>([
   store.chunks.insertMany([
     sampleChunk({ sourceId: "report", content: "大数据平台" }),
     sampleChunk({ sourceId: "chat", content: "SQLite 是数据库" }),
-    sampleChunk({ sourceId: "saved", content: "12月3日和3月8日写 C" }),
+    sampleChunk({ sourceId: "saved", content: "12月3日和3月8日写 Q" }),
   ]);
   const work = store.tags.ensure(["work"])[0]!.tagId;
   for (const tagged of ["report", "chat"]) store.tags.addSourceTags(tagged, [work], "user");

@@ -1,3 +1,4 @@
+import { isAscii } from "#text";
 import { LISTED } from "../sql/conditions.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 import type { FullTextKind } from "../schema/schema-search.ts";
@@ -42,10 +43,17 @@ export type PlainSearchResult = {
   isOutOfTime: boolean;
 };
 
-/** What a query asks for that has no term for the index; null when it has one, or nothing to look for. */
+/** Nobody writes more lone characters in a row. */
+const LONGEST_PHRASE = 100;
+
+/**
+ * What a query asks for that has no term for the index; null when it has one, or nothing to look for. A lone
+ * Latin letter is no word yet: somebody is typing one.
+ */
 export function plainPhrase(query: string): string | null {
-  if (tokenizeQuery(query).length > 0) return null;
-  return /[\p{L}\p{N}](?:.*[\p{L}\p{N}]\p{M}*)?/su.exec(query.normalize("NFC"))?.[0] ?? null;
+  if (query.length > LONGEST_PHRASE || tokenizeQuery(query).length > 0) return null;
+  const phrase = /[\p{L}\p{N}](?:.*[\p{L}\p{N}]\p{M}*)?/su.exec(query.normalize("NFC"))?.[0];
+  return phrase && !isAscii(phrase) ? phrase : null;
 }
 
 /** Looks through all texts of a kind. Not for the host's event loop, unless the library is small. */
@@ -81,7 +89,7 @@ function lastRow(db: SqlDatabase, kind: FullTextKind): number {
   );
 }
 
-/** "C" isn't meant by "ABC", nor 2月3日 by 12月3日. */
+/** 2月3日 isn't meant by 12月3日. */
 function wholePhrase(phrase: string): RegExp {
   const beginsWord = new RegExp(`^${LETTER}`, "u").test(phrase);
   const endsWord = new RegExp(`${LETTER}$`, "u").test(phrase);

@@ -62,12 +62,13 @@ export function samplePdf(pages: string[], title: string | Uint8Array = ""): Uin
 /** A Word document from the XML of its body. */
 export function sampleDocx(body: string): Uint8Array {
   const word = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
+  const math = "http://schemas.openxmlformats.org/officeDocument/2006/math";
   const relations = "http://schemas.openxmlformats.org/package/2006/relationships";
   const office = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
   return sampleZip({
     "[Content_Types].xml": `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/></Types>`,
     "_rels/.rels": `<Relationships xmlns="${relations}"><Relationship Id="r1" Type="${office}/officeDocument" Target="word/document.xml"/></Relationships>`,
-    "word/document.xml": `<w:document xmlns:w="${word}"><w:body>${body}</w:body></w:document>`,
+    "word/document.xml": `<w:document xmlns:w="${word}" xmlns:m="${math}"><w:body>${body}</w:body></w:document>`,
   });
 }
 

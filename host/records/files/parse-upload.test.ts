@@ -76,9 +76,9 @@ test.each<[string, string | Uint8Array, string, string, string]>([
   ["p.html", "<head><title> A &amp; B </title></head><p>x<p>y", "A & B", "x\n\ny", "plain_text"],
   [
     "报告.pdf",
-    samplePdf(["你好,世界\nsecond line", "第二页"], "年度报告"),
+    samplePdf(["你好,世界\nsecond line", "第二页\n从\n上\n到\n下\n完了"], "年度报告"),
     "年度报告",
-    "你好,世界\nsecond line\n\n第二页",
+    "你好,世界\nsecond line\n\n第二页\n从上到下\n完了",
     "plain_text",
   ],
   ["printed.pdf", printedPage, "通知", "行政部门", "plain_text"],
@@ -109,13 +109,24 @@ test.each<[string, string | Uint8Array, string, string, string]>([
     "markdown",
   ],
   [
+    "formula.docx",
+    sampleDocx(
+      `<w:p><m:oMathPara><m:oMath><m:r><m:t>y=</m:t></m:r><m:f><m:fPr><m:ctrlPr/></m:fPr><m:num><m:r><m:t>1</m:t></m:r></m:num>
+      <m:den><m:r><m:t>x</m:t></m:r></m:den></m:f><m:nary><m:naryPr><m:chr m:val="∑"/></m:naryPr><m:sub/><m:sup/>
+      <m:e><m:r><m:t>n</m:t></m:r></m:e></m:nary></m:oMath></m:oMathPara></w:p>`,
+    ),
+    "formula",
+    "y=(1)/(x)∑n",
+    "markdown",
+  ],
+  [
     "w.xlsx",
     sampleXlsx(
       {
         "A &amp; B": `<row>${cell("A1", "s", "0")}${cell("C1", "b", "1")}</row><row><c><v>45000</v></c></row>`,
         empty: "<row><c/></row>",
       },
-      ["name"],
+      ["n_x0061_me"],
     ),
     "w",
     "# A & B\nname |  | TRUE\n45000",

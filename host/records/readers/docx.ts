@@ -1,6 +1,7 @@
 import { strFromU8, strToU8, zipSync } from "fflate";
 import { readEntries } from "./archive.ts";
 import { htmlToText } from "./html.ts";
+import { formulasToRuns } from "./word-formulas.ts";
 
 /**
  * Captions' numbers and other fields, the words below a reading aid, and text of the other direction. The
@@ -21,7 +22,8 @@ export async function docxToHtml(bytes: Uint8Array): Promise<string> {
 }
 
 function withKnownWrappers(part: Uint8Array): Uint8Array {
-  return strToU8(strFromU8(part, true).replace(UNKNOWN_WRAPPERS, "$1w:smartTag"), true);
+  const xml = strFromU8(part).replace(UNKNOWN_WRAPPERS, "$1w:smartTag");
+  return strToU8(formulasToRuns(xml));
 }
 
 export async function docxToMarkdown(bytes: Uint8Array): Promise<string> {

@@ -33,11 +33,18 @@ export async function pdfToText(bytes: Uint8Array, assets?: string): Promise<Pdf
       page.cleanup();
     }
     const text = withoutLookAlikes(pages.filter(Boolean).join("\n\n"));
-    return { text, pages: document.numPages, title: await titleOf(document) };
+    return {
+      text: text.replace(COLUMN, (column) => column.replaceAll("\n", "")),
+      pages: document.numPages,
+      title: await titleOf(document),
+    };
   } finally {
     await loading.destroy();
   }
 }
+
+/** Text from top to bottom arrives with a line for each character. */
+const COLUMN = /^(?:[\u3000-\uD7FF\uFF00-\uFFEF]\n){3,}(?=[\u3000-\uD7FF\uFF00-\uFFEF](?: .)?$)/gm;
 
 type Reader = typeof import("pdfjs-dist");
 type PdfDocument = Awaited<ReturnType<Reader["getDocument"]>["promise"]>;

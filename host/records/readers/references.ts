@@ -44,7 +44,11 @@ const HTML_NAMES: Names = {
   oelig: "œ",
 };
 
-export const decodeXml = (text: string) => decode(text, XML_NAMES);
+/** A workbook also has characters as "_x000D_", where XML can't hold them. */
+export const decodeXml = (text: string) =>
+  decode(text, XML_NAMES).replace(/_x([\da-f]{4})_/gi, (_, code: string) =>
+    String.fromCharCode(Number.parseInt(code, 16)),
+  );
 export const decodeHtml = (text: string) => decode(text, HTML_NAMES);
 
 /** Old pages number their quotes and dashes as Windows did. */

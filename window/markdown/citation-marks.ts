@@ -1,5 +1,6 @@
 import { mapProse } from "./prose.ts";
 import { spareParser } from "./spare-parser.ts";
+import { EV_HREF } from "./turn-citations.ts";
 
 /** Which web page a link or a cite marker means: by its address, or by "ref:" and its id. */
 export type WebLinks = ReadonlyMap<string, string>;
@@ -62,12 +63,6 @@ export function citationNumbers(
   for (const text of texts) transformCitationMarks(spareParser(text), count, webLinks);
   return numbers;
 }
-
-/**
- * Marks travel through the Markdown parser as autolinks of this scheme. Unlike a link in brackets, an
- * autolink is not made an image by a "!" before it, and it ends a bare web address.
- */
-export const EV_HREF = "ev:";
 
 const linkOf = (id: string) => `<${EV_HREF}${encodeURIComponent(id)}>`;
 

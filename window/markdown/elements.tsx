@@ -7,9 +7,8 @@ import {
   type JSX,
 } from "react";
 import type { Components, ExtraProps } from "streamdown/core";
-import { EV_HREF } from "./citation-marks.ts";
 import { CodeBlock } from "./code-block.tsx";
-import { TurnCitationsContext } from "./turn-citations.ts";
+import { EV_HREF, TurnCitationsContext } from "./turn-citations.ts";
 
 type Tag = keyof JSX.IntrinsicElements;
 

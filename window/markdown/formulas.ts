@@ -16,6 +16,33 @@ export function keepFormulas(text: string): string {
   return mapProse(
     text,
     (part) => part.match(BETWEEN_SIGNS)?.some(isFormula) ?? false,
-    (prose) => prose.replace(BETWEEN_SIGNS, (found) => (isFormula(found) ? literal(found) : found)),
+    (prose, isHtml) =>
+      isHtml
+        ? prose
+        : prose.replace(BETWEEN_SIGNS, (found) => (isFormula(found) ? literal(found) : found)),
+  );
+}
+
+// A citation whose end is on its way, and a formula in \[…\].
+const OPEN_MARK = /\[\[(?:e|ev|ev:[\w-]*\]?)?$/;
+const OPEN_FORMULA = /\\\[(?:(?!\\\])[^])*$/;
+
+const asText = (formula: string) =>
+  (isFormula(formula) ? literal(formula) : formula).replaceAll("\\[", "&#91;");
+
+/**
+ * The renderer completes what is open at the end of a growing text, and takes each open bracket for a link: a
+ * citation waits until it is whole, and a formula stands as it is written.
+ */
+export function keepOpenEnd(text: string): string {
+  return mapProse(
+    text,
+    (part) => part.includes("["),
+    (prose, isHtml) =>
+      // Behind a lone backtick, code may be on its way.
+      prose.replace(/^[^`]*/, (words) => {
+        const whole = words.replace(OPEN_MARK, "");
+        return isHtml ? whole : whole.replace(OPEN_FORMULA, asText);
+      }),
   );
 }

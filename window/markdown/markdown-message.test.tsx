@@ -70,8 +70,39 @@ test("formulas stand as they are written, and <br> ends a line", () => {
 test("a half-written word in bold is bold while the text grows, and as it stands at the end", () => {
   expect(html("so **bo", true).querySelector("strong")?.textContent).toBe("bo");
   expect(html("so **bo").textContent).toBe("so **bo");
-  expect(html("see [[ev:a", true).textContent).toBe("see [[ev:a");
   expect(html("see [Tea](https://te", true).querySelector("a")).toBeNull();
+});
+
+test.each([
+  ["a citation", "So [[ev:ev_1-", "So"],
+  ["a formula", String.raw`So \[ E = m \cdot c * d`, String.raw`So \[ E = m \cdot c * d`],
+  ["a bracket", String.raw`So \[ 1`, "So [ 1"],
+  ["a code span", "So `a[[", "So a[["],
+  ["a code span with a formula", String.raw`So ${"`"}\[ a = b`, String.raw`So \[ a = b`],
+  ["a block of code", "~~~\na[[ev:", "a[[ev:"],
+  ["a block of HTML", String.raw`<p>\[ a = b`, String.raw`<p>\[ a = b`],
+  ["a citation in HTML", "<p>Hot[[ev:ev_1", "<p>Hot"],
+])("while the text grows, nothing is taken for a link: %s", (_name, text, shown) => {
+  const page = html(text, true);
+  expect(page.textContent).toBe(shown);
+  expect(page.querySelector("a")).toBeNull();
+});
+
+test("in a block of HTML citations are marks, and formulas stand as they are written", () => {
+  const text = String.raw`<details>
+<summary>Tea</summary>
+Hot[[ev:a-1]], so \(t = 80\)
+</details>
+
+And \(t = 90\) here.`;
+  const { container } = render(
+    <TurnCitationsContext value={{ webLinks: new Map(), Mark }}>
+      <MarkdownMessage text={text} />
+    </TurnCitationsContext>,
+  );
+  expect(container.querySelector("b")?.textContent).toBe("a-1");
+  const written = text.replace("[[ev:a-1]]", "a-1").replaceAll(/\s/g, "");
+  expect(container.textContent.replaceAll(/\s/g, "")).toBe(written);
 });
 
 const LONG = 20_000;

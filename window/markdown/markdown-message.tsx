@@ -2,7 +2,7 @@ import { memo, useContext } from "react";
 import { Streamdown, type StreamdownProps } from "streamdown/core";
 import { linkEvidenceMarks } from "./citation-marks.ts";
 import { COMPONENTS, REPLY_COMPONENTS } from "./elements.tsx";
-import { keepFormulas } from "./formulas.ts";
+import { keepFormulas, keepOpenEnd } from "./formulas.ts";
 import { remarkPlugins } from "./remark-plugins.ts";
 import { spareParser } from "./spare-parser.ts";
 import { TurnCitationsContext } from "./turn-citations.ts";
@@ -19,9 +19,6 @@ interface MarkdownMessageProps {
 // Raw HTML stays text, and links and images are elements of our own: nothing is left to filter.
 const rehypePlugins: StreamdownProps["rehypePlugins"] = [];
 
-/** A mark whose end is still on its way: plain text, not the link that the parser would make of it. */
-const ARRIVING_MARK = /\[\[(?=[\w:-]*\]?$)/;
-
 /** The text of an agent or a record. While it grows, only its last block is read again. */
 export const MarkdownMessage = memo(function MarkdownMessage({
   text,
@@ -31,7 +28,8 @@ export const MarkdownMessage = memo(function MarkdownMessage({
   const citations = useContext(TurnCitationsContext);
   const isReply = variant === "reply";
   const easy = keepFormulas(spareParser(text));
-  const linked = linkEvidenceMarks(easy, citations !== null, citations?.webLinks);
+  const settled = streaming ? keepOpenEnd(easy) : easy;
+  const linked = linkEvidenceMarks(settled, citations !== null, citations?.webLinks);
   return (
     <Streamdown
       className={`markdown wrap-break-word ${isReply ? "space-y-3" : "space-y-0"}`}
@@ -42,7 +40,7 @@ export const MarkdownMessage = memo(function MarkdownMessage({
       isAnimating={streaming}
       parseIncompleteMarkdown={streaming}
     >
-      {streaming ? linked.replace(ARRIVING_MARK, "&#91;&#91;") : linked}
+      {linked}
     </Streamdown>
   );
 });

@@ -11,48 +11,64 @@ interface SyntaxNode {
   children?: SyntaxNode[];
 }
 
-type Range = [start: number, end: number];
+/** A part of a block that is not read as Markdown. */
+interface RawPart {
+  type: "code" | "html";
+  start: number;
+  end: number;
+}
 
-function codeIn({ type, position, children = [] }: SyntaxNode): Range[] {
-  const isCode = type === "code" || type === "inlineCode";
-  return isCode ? [[position!.start.offset!, position!.end.offset!]] : children.flatMap(codeIn);
+/** What may hold a block of HTML. Elsewhere only the tags themselves are HTML, and the words between are not. */
+const AROUND_BLOCKS = new Set(["root", "blockquote", "listItem"]);
+
+function rawPartsIn({ type: parent, children = [] }: SyntaxNode): RawPart[] {
+  return children.flatMap((node) => {
+    const isCode = node.type === "code" || node.type === "inlineCode";
+    const isHtml = node.type === "html" && AROUND_BLOCKS.has(parent);
+    if (!isCode && !isHtml) return rawPartsIn(node);
+    const { start, end } = node.position!;
+    return [{ type: isCode ? "code" : "html", start: start.offset!, end: end.offset! }];
+  });
 }
 
 /** A growing reply is looked at many times a second, and only its last block changes. */
-const parsedBlocks = new Map<string, Range[]>();
+const parsedBlocks = new Map<string, RawPart[]>();
 const KEPT_BLOCKS = 500;
 
-function codeRanges(block: string): Range[] {
-  const ranges = parsedBlocks.get(block) ?? codeIn(parser.parse(block));
+function rawParts(block: string): RawPart[] {
+  const parts = parsedBlocks.get(block) ?? rawPartsIn(parser.parse(block));
   // The map's order is that of the last use.
   parsedBlocks.delete(block);
-  parsedBlocks.set(block, ranges);
+  parsedBlocks.set(block, parts);
   if (parsedBlocks.size > KEPT_BLOCKS) parsedBlocks.delete(parsedBlocks.keys().next().value!);
-  return ranges;
+  return parts;
 }
 
-const MAY_HOLD_CODE = /`|~~~| {4}|\t/;
+const MAY_HOLD_RAW = /[`<\t]|~~~| {4}/;
 
 /**
- * Changes the prose of a Markdown text and leaves its code as it is. Code is what the renderer takes for
- * code: the text is cut into the renderer's blocks and read by its parser, but only where `concerns` holds.
+ * Changes the prose of a Markdown text and leaves its code as it is; `change` is told which words stand in a
+ * block of HTML. Both are what the renderer takes for them: the text is cut into the renderer's blocks and
+ * read by its parser, but only where `concerns` holds.
  */
 export function mapProse(
   text: string,
   concerns: (text: string) => boolean,
-  change: (prose: string) => string,
+  change: (prose: string, isHtml: boolean) => string,
 ): string {
   if (!concerns(text)) return text;
-  if (!MAY_HOLD_CODE.test(text)) return change(text);
+  if (!MAY_HOLD_RAW.test(text)) return change(text, false);
 
   function inBlock(block: string): string {
     let result = "";
     let done = 0;
-    for (const [start, end] of MAY_HOLD_CODE.test(block) ? codeRanges(block) : []) {
-      result += change(block.slice(done, start)) + block.slice(start, end);
+    for (const { type, start, end } of MAY_HOLD_RAW.test(block) ? rawParts(block) : []) {
+      const raw = block.slice(start, end);
+      result +=
+        change(block.slice(done, start), false) + (type === "html" ? change(raw, true) : raw);
       done = end;
     }
-    return result + change(block.slice(done));
+    return result + change(block.slice(done), false);
   }
   return parseMarkdownIntoBlocks(text)
     .map((block) => (concerns(block) ? inBlock(block) : block))

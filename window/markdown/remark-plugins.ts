@@ -2,6 +2,7 @@ import { cjk } from "@streamdown/cjk";
 import { defaultRemarkPlugins, type StreamdownProps } from "streamdown/core";
 import type { Processor } from "unified";
 import { boundedMarks } from "./bound-marks.ts";
+import { showHtml } from "./show-html.ts";
 
 type Plugins = NonNullable<StreamdownProps["remarkPlugins"]>;
 
@@ -12,19 +13,6 @@ const [splitAddresses, strikethrough] = cjk.remarkPluginsAfter as [
   Plugins[number],
   Plugins[number],
 ];
-
-interface SyntaxNode {
-  type: string;
-  value?: string;
-  children?: SyntaxNode[];
-}
-
-/** Raw HTML is shown as text, but for the one tag without which a table's cell has no second line. */
-function breakLines(node: SyntaxNode): void {
-  for (const child of node.children ?? [])
-    if (child.type === "html" && /^<br *\/?>$/i.test(child.value ?? "")) child.type = "break";
-    else breakLines(child);
-}
 
 function boundMarks(this: Processor): void {
   const data = this.data() as { micromarkExtensions?: object[] };
@@ -37,6 +25,6 @@ export const remarkPlugins = [
   [gfm, noSingleTilde],
   splitAddresses,
   [strikethrough, noSingleTilde],
-  () => breakLines,
+  () => showHtml,
   boundMarks, // The parser asks the latest extension first.
 ] as Plugins;

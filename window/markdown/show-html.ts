@@ -1,0 +1,32 @@
+import { EV_HREF } from "./turn-citations.ts";
+
+interface SyntaxNode {
+  type: string;
+  value?: string;
+  children?: SyntaxNode[];
+}
+
+/** What the renderer adds to a growing text whose last bracket is open. */
+const COMPLETED_LINK = /\]\(streamdown:[\w-]+\)$/;
+const MARK = new RegExp(`<(${EV_HREF}[^<>]+)>`);
+
+/** The parser has read nothing in it, so its citations are told apart here. */
+function withMarks(html: string) {
+  const children = html
+    .split(MARK)
+    .map((part, index) =>
+      index % 2 ? { type: "link", url: part, children: [] } : { type: "text", value: part },
+    );
+  return { type: "shownHtml", data: { hName: "span" }, children };
+}
+
+/** Raw HTML is shown as text, but for the one tag without which a table's cell has no second line. */
+export function showHtml(node: SyntaxNode): void {
+  if (!node.children) return;
+  node.children = node.children.map((child) => {
+    if (child.type !== "html") showHtml(child);
+    else if (/^<br *\/?>$/i.test(child.value!)) return { type: "break" };
+    else return withMarks(child.value!.replace(COMPLETED_LINK, ""));
+    return child;
+  });
+}

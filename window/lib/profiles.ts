@@ -21,6 +21,10 @@ export function useProfiles() {
   });
 }
 
+/** Which library is open, as far as the window has heard. */
+export const openLibraryId = (): string | undefined =>
+  queryClient.getQueryData<ProfileList>(queryKeys.profiles())?.currentId;
+
 export function useProfileMutation<Args extends unknown[]>(
   operation: (...args: Args) => Promise<ProfileList>,
 ) {

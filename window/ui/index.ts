@@ -39,7 +39,7 @@ export { deskSet } from "./mascot/sets/desk.ts";
 export { dizzySet } from "./mascot/sets/dizzy.ts";
 export { kiteSet } from "./mascot/sets/kite.ts";
 export { ProductIcon } from "./product-icon.tsx";
-export { confirm, openDialog, prompt } from "./questions.ts";
+export { confirm, openDialog, prompt, withdrawQuestion } from "./questions.ts";
 export { returnLostFocus } from "./return-focus.ts";
 export { RovingList } from "./roving-list.tsx";
 export { Section } from "./section.tsx";

@@ -41,6 +41,9 @@ export type Question = {
 export const question = new Store<Question | null>(null);
 let lastId = 0;
 
+/** For when what it asks about is no longer there; it counts as cancelled. */
+export const withdrawQuestion = () => question.get()?.cancel();
+
 type Kind<Name extends Question["kind"]> = Extract<Question, { kind: Name }>;
 
 /** Puts a question in place of the present one, which counts as cancelled. */
@@ -49,7 +52,7 @@ function ask<Name extends Question["kind"], Answer>(
   options: Kind<Name>["options"],
   cancelled: Answer,
 ): Promise<Answer> {
-  question.get()?.cancel();
+  withdrawQuestion();
   const id = ++lastId;
   return new Promise((resolve) => {
     const answer = (value: Answer) => {

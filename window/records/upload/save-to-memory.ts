@@ -9,6 +9,7 @@ import {
   harness,
   i18n,
   isOffline,
+  openLibraryId,
   queryClient,
   queryKeys,
   trackIngestJob,
@@ -97,6 +98,7 @@ export async function commitFiles(
   engine: CleanEngine | null,
   hasModel = true,
 ): Promise<IngestOutcome | null> {
+  const library = openLibraryId();
   const upload = await uploadFiles(files);
   tellLeftOut(upload);
   if (!(await isWanted(upload))) {
@@ -109,7 +111,9 @@ export async function commitFiles(
     return { jobId: null, accepted: [], duplicates: [], rejected: upload.rejected };
 
   const job = await commitUpload(upload.uploadId, engine).catch(async (error: unknown) => {
-    if (!(error instanceof ApiError) || error.code !== "upload_expired") throw error;
+    const isExpired = error instanceof ApiError && error.code === "upload_expired";
+    // Another library doesn't know the upload either, and must not get its files.
+    if (!isExpired || openLibraryId() !== library) throw error;
     // The question stood open for too long; it needn't be asked again.
     return commitUpload((await uploadFiles(files)).uploadId, engine);
   });

@@ -25,6 +25,7 @@ export {
   NamedIconButton,
 } from "./icon-buttons.tsx";
 export { InfiniteSentinel } from "./infinite-sentinel.tsx";
+export { isKeyboardInUse } from "./keyboard-in-use.ts";
 export { keepFocus } from "./keep-focus.ts";
 export { KindDot, type Dimension } from "./kind-dot.tsx";
 export { lazily } from "./lazily.tsx";

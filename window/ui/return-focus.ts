@@ -1,3 +1,5 @@
+import { isKeyboardInUse } from "./keyboard-in-use.ts";
+
 /** Where the keyboard was: the element, and what stood beside it and beside everything around it. */
 interface Place {
   element: HTMLElement;
@@ -53,11 +55,8 @@ function focusNextRow({ around }: Place): boolean {
  */
 export function returnLostFocus(): void {
   let places: Place[] = [];
-  let usesKeyboard = false;
   /** The last place has gone, or was switched off. */
   let isLost = false;
-  addEventListener("keydown", () => (usesKeyboard = true), true);
-  addEventListener("pointerdown", () => (usesKeyboard = false), true);
   addEventListener("focusin", ({ target }) => {
     if (!(target instanceof HTMLElement)) return;
     isLost = false;
@@ -66,7 +65,7 @@ export function returnLostFocus(): void {
   });
 
   function look(): void {
-    if (!usesKeyboard || !isLost || !hasNoFocus()) return;
+    if (!isKeyboardInUse() || !isLost || !hasNoFocus()) return;
     const place = places.find((one) => one.element.isConnected || focusNextRow(one));
     if (place?.element.isConnected) focusAgain(place);
   }

@@ -1,13 +1,23 @@
-import { appendToDraft } from "#window/features/composer";
+import { appendToDraft, fieldWanted } from "#window/features/composer";
 import { i18n } from "#window/lib";
+import { isKeyboardInUse } from "#window/ui";
 import { currentAddress, go } from "./address.ts";
 import { leaveSettings } from "./page-state.ts";
 
-export const newSession = leaveSettings(() => go.openAgent("new"));
+/** Whoever presses a chat writes in it next; by keyboard, they may be on their way through the list. */
+export const openChat = leaveSettings((sessionId: string) => {
+  go.openAgent(sessionId);
+  if (!isKeyboardInUse()) fieldWanted.set(true);
+});
+
+export const newSession = leaveSettings(() => {
+  go.openAgent("new");
+  fieldWanted.set(true);
+});
 
 /** Opens a new chat with a text to send; the user sends it. */
 export function manageMemory(text: string): void {
-  go.openAgent("new");
+  newSession();
   appendToDraft(text);
 }
 

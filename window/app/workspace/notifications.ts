@@ -3,6 +3,7 @@ import type { SettingsView } from "#window/features/settings";
 import type { WorkspaceSearch } from "../workspace-search.ts";
 import { overlayOf } from "./address-operations.ts";
 import { go } from "./address.ts";
+import { openChat } from "./intents.ts";
 import { closeProfile, openProfile, sourceKind } from "./page-state.ts";
 
 /** What the user is looking at: nobody needs to be told of that. */
@@ -24,7 +25,7 @@ export function navigateNotification(
 ): void {
   if (target.type === "settings") return openProfile(target.view);
   closeProfile();
-  if (target.type === "conversation") return go.openAgent(target.sessionId);
+  if (target.type === "conversation") return openChat(target.sessionId);
   if (target.type === "review") return go.openReview(target.sourceId);
   sourceKind.set("all"); // Otherwise the record might not be in the list.
   return target.type === "source" ? go.openSource(target.sourceId) : go.openRecords();

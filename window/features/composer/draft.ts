@@ -11,3 +11,6 @@ addEventListener("pagehide", () => writeStored(KEY, draft.get(), "sessionStorage
 export function appendToDraft(text: string): void {
   if (text) draft.set(draft.get().trim() ? `${draft.get()}\n${text}` : text);
 }
+
+/** The user is to go on in the field, as soon as it can be written in. */
+export const fieldWanted = new Store(false);

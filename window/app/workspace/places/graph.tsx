@@ -1,7 +1,7 @@
 import { GraphStage } from "#window/features/graph";
 import { useNoRecords } from "#window/records";
 import { go, useAddress } from "../address.ts";
-import { askAboutNode, manageMemory } from "../intents.ts";
+import { askAboutNode, manageMemory, openChat } from "../intents.ts";
 import { uploadQuietly } from "../sending/uploads.ts";
 
 export function GraphPlace({ active }: { active: boolean }) {
@@ -18,7 +18,7 @@ export function GraphPlace({ active }: { active: boolean }) {
       onOpenNode={go.openNode}
       onOpenEntity={go.openEntity}
       onOpenEvent={go.openEvent}
-      onOpenAgent={go.openAgent}
+      onOpenAgent={openChat}
       onOpenActivity={go.openActivity}
       onAsk={askAboutNode}
       onManagePrompt={manageMemory}

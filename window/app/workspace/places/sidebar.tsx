@@ -4,14 +4,13 @@ import { Sidebar, SidebarTopPill } from "#window/features/sidebar";
 import { useStore } from "#window/lib";
 import { frame } from "../../frame.ts";
 import { go, useAddress } from "../address.ts";
-import { closeDeletedChat, newSession } from "../intents.ts";
+import { closeDeletedChat, newSession, openChat } from "../intents.ts";
 import { navigateNotification, notificationContext } from "../notifications.ts";
 import { folded, leaveSettings, settingsView, sourceKind } from "../page-state.ts";
 import { submitRaw } from "../sending/uploads.ts";
 import { imageGrid } from "./image.tsx";
 
 const setSide = leaveSettings(go.setSide);
-const openAgent = leaveSettings(go.openAgent);
 const openActivity = leaveSettings(go.openActivity);
 const openSource = leaveSettings(go.openSource);
 
@@ -39,7 +38,7 @@ export function SidebarPlace() {
         onSideChange={setSide}
         onNew={newSession}
         selectedAgent={useAddress(({ agent }) => agent)}
-        onOpenAgent={openAgent}
+        onOpenAgent={openChat}
         onAgentDeleted={closeDeletedChat}
         sourceKind={useStore(sourceKind)}
         onSourceKindChange={sourceKind.set}

@@ -1,5 +1,5 @@
 import { Archive, ArchiveRestore, Pencil, Trash2 } from "lucide-react";
-import { memo, useRef, type ComponentProps, type MouseEvent } from "react";
+import { memo, type ComponentProps } from "react";
 import { useTranslation } from "react-i18next";
 import type { SessionListItem } from "#harness";
 import {
@@ -57,16 +57,6 @@ const ChatRow = memo(function ChatRow({
     !isArchived && !canArchiveSession(chat.activity) ? t("sessionList.archiveBusy") : undefined;
   const remove = async () => (await askDeleteSession(chat)) && onDeleted(sessionId);
 
-  // After a click the user goes on writing. `keepFocus` would keep the press from dragging the row's group.
-  const focused = useRef<Element>(null);
-  function open({ detail: clicks, currentTarget }: MouseEvent<HTMLElement>) {
-    if (clicks > 0) {
-      currentTarget.blur();
-      if (focused.current instanceof HTMLElement) focused.current.focus();
-    }
-    onSelect(sessionId);
-  }
-
   return (
     <li className="group/row relative">
       <button
@@ -77,8 +67,7 @@ const ChatRow = memo(function ChatRow({
           "focus-ring block w-full cursor-pointer rounded-card px-2.5 py-1.5 text-left transition-colors [--ring-offset:-2px] group-hover/row:bg-ink/5",
           isSelected && "bg-accent/12 group-hover/row:bg-accent/12",
         )}
-        onMouseDown={() => (focused.current = document.activeElement)}
-        onClick={open}
+        onClick={() => onSelect(sessionId)}
       >
         <span className="flex items-baseline gap-2">
           <span className="min-w-0 flex-1 truncate text-ink">{chatTitle(chat.title)}</span>

@@ -1,5 +1,5 @@
 import { Input as Kit } from "@base-ui/react/input";
-import type { ComponentProps } from "react";
+import { useImperativeHandle, useLayoutEffect, useRef, type ComponentProps } from "react";
 import { classes } from "./classes.ts";
 
 const field =
@@ -30,10 +30,17 @@ const areas = {
   bare: "field-sizing-content max-h-70 w-full resize-none overflow-y-auto bg-transparent",
 };
 
-interface TextareaProps extends ComponentProps<"textarea"> {
+interface TextareaProps extends Omit<ComponentProps<"textarea">, "value" | "defaultValue"> {
   variant?: keyof typeof areas;
+  value?: string;
 }
 
-export function Textarea({ variant = "default", className, ...props }: TextareaProps) {
-  return <textarea className={classes(field, areas[variant], className)} {...props} />;
+export function Textarea({ variant = "default", value, ref, className, ...props }: TextareaProps) {
+  const area = useRef<HTMLTextAreaElement>(null);
+  useImperativeHandle(ref, () => area.current!);
+  // React itself would write the text anew at every key, and undo would take back single letters.
+  useLayoutEffect(() => {
+    if (value !== undefined && value !== area.current!.value) area.current!.value = value;
+  });
+  return <textarea ref={area} className={classes(field, areas[variant], className)} {...props} />;
 }

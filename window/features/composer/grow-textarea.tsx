@@ -5,7 +5,7 @@ import { Textarea } from "#window/ui";
 export const isComposing = ({ nativeEvent, keyCode }: KeyboardEvent) =>
   nativeEvent.isComposing || keyCode === 229;
 
-interface GrowTextareaProps extends Omit<ComponentProps<"textarea">, "onChange" | "onSubmit"> {
+interface GrowTextareaProps extends Omit<ComponentProps<typeof Textarea>, "onChange" | "onSubmit"> {
   value: string;
   onChange: (text: string) => void;
   /** Enter; with Shift it breaks the line. */

@@ -1,19 +1,17 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
 import { expect, test } from "vitest";
-import { closeOnEscape, keepPlace, stageKeys } from "./card-keys.ts";
+import { useEscape } from "#window/ui";
+import { keepPlace, stageKeys } from "./card-keys.ts";
 
 function Stage() {
   const [open, setOpen] = useState<"list" | "card" | null>("list");
+  useEscape(open ? () => setOpen(null) : undefined);
   return (
     <>
       <button {...stageKeys}>Stage</button>
       {open && (
-        <section
-          hidden={open !== "list"}
-          ref={keepPlace}
-          onKeyDown={closeOnEscape(() => setOpen(null))}
-        >
+        <section hidden={open !== "list"} ref={keepPlace}>
           <button onClick={() => setOpen("card")}>Row</button>
         </section>
       )}

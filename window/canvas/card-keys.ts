@@ -1,5 +1,3 @@
-import type { KeyboardEvent } from "react";
-
 /** Marks the element of a stage that takes its keys. */
 export const stageKeys = { "data-stage-keys": "" };
 
@@ -24,10 +22,3 @@ export function keepPlace(card: HTMLElement): () => void {
     });
   };
 }
-
-/** For a card's `onKeyDown`. What is open inside the card stops the key before. */
-export const closeOnEscape = (close: (() => void) | undefined) => (event: KeyboardEvent) => {
-  if (event.key !== "Escape" || event.nativeEvent.isComposing || !close) return;
-  event.stopPropagation();
-  close();
-};

@@ -1,5 +1,5 @@
 export { overlap, type Box } from "./box.ts";
-export { closeOnEscape, keepPlace, stageKeys } from "./card-keys.ts";
+export { keepPlace, stageKeys } from "./card-keys.ts";
 export { FrameLoop } from "./frame-loop.ts";
 export { GraphControls } from "./graph-controls.tsx";
 export { PALETTES, useCanvasPalette, type CanvasPalette } from "./palette.ts";

@@ -1,8 +1,8 @@
 import { ChevronRight } from "lucide-react";
 import { useState, type ComponentProps, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { closeOnEscape, keepPlace } from "#window/canvas";
-import { Button, classes, DismissIconButton, type ButtonProps } from "#window/ui";
+import { keepPlace } from "#window/canvas";
+import { Button, classes, DismissIconButton, useEscape, type ButtonProps } from "#window/ui";
 
 /** A card's height limit on the timeline: it ends above the composer. */
 const MEMORY_CARD_MAX_H = "max-h-[calc(100%-var(--composer-h,118px)-146px)]";
@@ -35,12 +35,12 @@ export function FloatingCard(props: FloatingCardProps) {
     ...section
   } = props;
   const { t } = useTranslation("common");
+  useEscape(onClose);
   return (
     <section
       ref={keepPlace}
       tabIndex={-1}
       aria-label={label}
-      onKeyDown={closeOnEscape(onClose)}
       className={classes(
         "absolute top-24 right-9 z-10 flex w-77 max-w-[calc(100%-48px)] flex-col overflow-hidden outline-none rounded-[14px] border border-stone-strong bg-raised text-[12px] shadow-raised motion-safe:animate-appear",
         aboveControls ? GRAPH_CARD_MAX_H : MEMORY_CARD_MAX_H,

@@ -61,5 +61,6 @@ export { download } from "./download.ts";
 export { Wordmark } from "./wordmark.tsx";
 export { ListEmpty, ListError, ListSkeleton } from "./list-states.tsx";
 export { useDismiss } from "./use-dismiss.ts";
+export { useEscape } from "./use-escape.ts";
 export { useLongList } from "./use-long-list.ts";
 export { VideoMark } from "./video-mark.tsx";

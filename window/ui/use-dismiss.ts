@@ -16,9 +16,14 @@ export function useDismiss<Inside extends HTMLElement>(isOpen: boolean, onDismis
     const leave = ({ target }: Event) => inside.current?.contains(target as Node) || dismiss();
     addEventListener("mousedown", leave, { signal, capture: true });
     addEventListener("focusin", leave, { signal });
-    addEventListener(
+    // Before the window hears of it, where the key closes the page or card that lies below.
+    document.addEventListener(
       "keydown",
-      ({ key, isComposing }) => key === "Escape" && !isComposing && dismiss(),
+      (event) => {
+        if (event.key !== "Escape" || event.isComposing) return;
+        event.preventDefault();
+        dismiss();
+      },
       { signal },
     );
     return () => {

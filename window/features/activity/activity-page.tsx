@@ -4,7 +4,7 @@ import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { GraphReviewPanel } from "#window/dictionary";
 import { queryKeys } from "#window/lib";
-import { classes, ComposerFade, GlassIconButton, Spinner } from "#window/ui";
+import { classes, ComposerFade, GlassIconButton, Spinner, useEscape } from "#window/ui";
 import { IngestProgress } from "./ingest-progress.tsx";
 
 /** What there is to say of the run that organises the graph: its progress, or its outcome. */
@@ -66,6 +66,7 @@ export function ActivityPage({
 }: ActivityPageProps) {
   const { t } = useTranslation("activity");
   const client = useQueryClient();
+  useEscape(onClose);
   useEffect(() => {
     for (const queryKey of SHOWN) void client.invalidateQueries({ queryKey });
   }, [client]);

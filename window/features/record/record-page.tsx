@@ -5,7 +5,7 @@ import { isNotFound, ApiError, formatDateTime } from "#window/lib";
 import { DictionaryPanel } from "#window/dictionary";
 import { MarkdownMessage } from "#window/markdown";
 import { useSourceDetail } from "#window/records";
-import { ErrorState, Skeleton } from "#window/ui";
+import { ErrorState, Skeleton, useEscape } from "#window/ui";
 import { Header } from "./header.tsx";
 import { Links, type LinkTargets } from "./links.tsx";
 import { OriginalCard } from "./original-card.tsx";
@@ -24,13 +24,15 @@ interface RecordPageProps extends DetailProps {
   sourceId: string;
   /** A cited place. The page shows no text, so it hands the place on to `onPreview`. */
   hit?: string | undefined;
+  onClose: () => void;
   /** The local server can't be reached. */
   onOffline: () => void;
 }
 
-export function RecordPage({ sourceId, hit, onOffline, ...actions }: RecordPageProps) {
+export function RecordPage({ sourceId, hit, onClose, onOffline, ...actions }: RecordPageProps) {
   const { t } = useTranslation("record");
   const { data: detail, error, refetch } = useSourceDetail(sourceId);
+  useEscape(onClose);
 
   const forward = useEffectEvent(actions.onPreview);
   useEffect(() => {

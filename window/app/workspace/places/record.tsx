@@ -14,6 +14,7 @@ export function RecordPlace() {
     <RecordPage
       sourceId={useAddress(({ source }) => source ?? "")}
       hit={useAddress(({ hit }) => hit)}
+      onClose={go.closeStage}
       onDeleted={closeDeletedRecord}
       onOpenNode={go.openNode}
       onOpenEvent={go.openEvent}

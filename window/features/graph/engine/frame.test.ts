@@ -87,6 +87,10 @@ test.each([
   [2, "Growth makes managers", ["Growth makes managers"]],
   [2, "Stoneware matures at 1280", ["Stoneware", "matures at 1280"]],
   [2, "一二三四五六七八九十一二三", ["一二三四五六七", "八九十一二三"]],
+  [2, "把 onboarding 流程缩到四步", ["把 onboarding", "流程缩到四步"]],
+  [2, "每天最多做四个小时，再多就不快乐", ["每天最多做四个小时，", "再多就不快乐"]],
+  [2, "外婆留下来的那只《青瓷碗》的来历", ["外婆留下来的那只", "《青瓷碗》的来历"]],
+  [2, "Donaudampfschifffahrtsgesellschaft", ["Donaudampfschifff", "ahrtsgesellschaft"]],
   [3, "🍵".repeat(30), ["🍵".repeat(11), `${"🍵".repeat(10)}…`]],
   [1, "a topic's name never breaks", ["a topic's name never breaks"]],
 ])("a name of level %i, %s", (lv, name, lines) => {

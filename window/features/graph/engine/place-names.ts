@@ -38,37 +38,66 @@ export interface Name {
 const zoomedLabelBudget = (base: number, zoom: number) =>
   Math.min(400, Math.round(base * Math.max(1, zoom)));
 
-/** Names in narrow letters get twice as many to a line, and are broken between their words. */
-const NARROW = /^[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\p{P}\p{Sc}\p{Sm}\d ]+$/u;
+/** These take the room of two letters, and a line may end between any two of them. */
+const WIDE =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Emoji_Presentation}\u3000-\u303f\uff00-\uffef]/u;
+/** No line begins with the first, or ends with the second. */
+const CLOSING = /[\p{Pe}\p{Pf}\p{Po}]/u;
+const OPENING = /[\p{Ps}\p{Pi}]/u;
 
-/** Where the first of two lines ends: at the blank nearest to `wanted`, if one is within `limit`. */
-function wordBreak(characters: string[], wanted: number, limit: number): number {
-  const blanks = characters.flatMap((character, at) =>
-    character === " " && at <= limit ? [at] : [],
-  );
-  return blanks.toSorted((a, b) => Math.abs(a - wanted) - Math.abs(b - wanted))[0] ?? wanted;
+const lengthOf = (character: string) => (WIDE.test(character) ? 1 : 0.5);
+
+function canBreakBefore(characters: readonly string[], at: number): boolean {
+  const [last, next] = [characters[at - 1]!, characters[at]!];
+  if (next === " " || last === " ") return next === " ";
+  return (WIDE.test(last) || WIDE.test(next)) && !CLOSING.test(next) && !OPENING.test(last);
 }
 
-/** The long name of a deep node is broken in two, and cut. */
+/** Breaks a long name in two, nearest to its middle, and cuts it. */
+function breakName(name: string): string[] {
+  const characters = Array.from(name);
+  // How long the name is before each character, and at its end.
+  const lengths = [0];
+  for (const character of characters) lengths.push(lengths.at(-1)! + lengthOf(character));
+  const length = lengths.at(-1)!;
+  if (length <= LINE_LENGTH + 1) return [name];
+
+  const wanted = Math.min(LINE_LENGTH, length / 2);
+  // A line may be two letters longer or shorter to end with a comma.
+  const distance = (at: number) =>
+    Math.abs(lengths[at]! - wanted) - (CLOSING.test(characters[at - 1]!) ? 2 : 0);
+  const fitting = characters.flatMap((_, at) => (at && lengths[at]! <= LINE_LENGTH ? [at] : []));
+  const places = fitting.filter((at) => canBreakBefore(characters, at));
+  const end = (places.length ? places : fitting).reduce((best, at) =>
+    distance(at) <= distance(best) ? at : best,
+  );
+  const start = characters[end] === " " ? end + 1 : end;
+  const isWhole = length - lengths[start]! <= LINE_LENGTH;
+  const room = lengths[start]! + LINE_LENGTH - 1;
+  const rest = characters.slice(
+    start,
+    isWhole ? undefined : lengths.findLastIndex((at) => at <= room),
+  );
+  const second = rest.join("");
+  return [characters.slice(0, end).join(""), isWhole ? second : `${second.trimEnd()}…`];
+}
+
+/** Names are asked for at every frame. */
+const brokenNames = new Map<string, string[]>();
+const KEPT_NAMES = 20_000;
+
+/** The lines of a name. That of a topic or of the selected node is never broken. */
 export function labelLines(
   { name, lv }: Pick<EngineNode, "name" | "lv">,
   isSelected: boolean,
 ): string[] {
-  const characters = Array.from(name);
-  const isNarrow = NARROW.test(name);
-  const limit = isNarrow ? 2 * LINE_LENGTH : LINE_LENGTH;
-  if (lv < 2 || isSelected || characters.length <= limit + 1) return [name];
-  const half = Math.min(limit, Math.ceil(characters.length / 2));
-  const end = isNarrow ? wordBreak(characters, half, limit) : half;
-  const rest = characters.slice(characters[end] === " " ? end + 1 : end);
-  const second =
-    rest.length <= limit
-      ? rest.join("")
-      : `${rest
-          .slice(0, limit - 1)
-          .join("")
-          .trimEnd()}…`;
-  return [characters.slice(0, end).join(""), second];
+  if (lv < 2 || isSelected) return [name];
+  const known = brokenNames.get(name);
+  if (known) return known;
+  if (brokenNames.size >= KEPT_NAMES) brokenNames.clear();
+  const lines = breakName(name);
+  brokenNames.set(name, lines);
+  return lines;
 }
 
 const nearFirst = (a: Body, b: Body) => Number(b.isNear) - Number(a.isNear);

@@ -24,10 +24,10 @@ export function shorten(text: string, max: number, ellipsis = ""): string {
   return text.length <= max ? text : sliceText(text, 0, max) + ellipsis;
 }
 
-/** A title of at most `max` units. A longer one of words is cut behind a word and ends in "…". */
+/** A title of at most `max` units. A longer one ends in "…", behind a word when it is made of words. */
 export function shortenTitle(title: string, max: number): string {
-  const wordEnd = title.lastIndexOf(" ", max - 1);
-  if (title.length <= max || wordEnd <= 0 || /\p{Script=Han}/u.test(title))
-    return shorten(title, max);
-  return `${title.slice(0, wordEnd).replace(/[\s,;:.–—-]+$/, "")}…`;
+  if (title.length <= max) return title;
+  const wordEnd = /\p{Script=Han}/u.test(title) ? 0 : title.lastIndexOf(" ", max - 1);
+  const beginning = sliceText(title, 0, wordEnd > 0 ? wordEnd : max - 1);
+  return `${beginning.replace(/[\s,;:.，；：、。–—-]+$/, "")}…`;
 }

@@ -35,7 +35,7 @@ test.each([
   ["Selling cups to London", "Selling cups to London"],
   ["Selling cups, wholesale, to London", "Selling cups…"],
   ["Selling cups to London again", "Selling cups to…"],
-  ["把 120 只青瓷杯批发给伦敦的一家茶叶店的经过", "把 120 只青瓷杯批发给伦敦的一家茶叶店的"],
+  ["把 120 只青瓷杯批发给伦敦的一家茶叶店的经过", "把 120 只青瓷杯批发给伦敦的一家茶叶店…"],
 ])("a title of at most 22 units: %s", (title, shortened) => {
   expect(shortenTitle(title, 22)).toBe(shortened);
 });

@@ -69,7 +69,7 @@ test.each([
   ["Trip (May)", "Trip (May)"],
   ["《甲》与《乙》", "《甲》与《乙》"],
   ["「cut off", "cut off"],
-  ["😀".repeat(30), "😀".repeat(20)],
+  ["😀".repeat(30), `${"😀".repeat(19)}…`],
   [" 「」。 ", null],
 ])("a model's title %j becomes %j", (raw, title) => {
   const { store, sourceId, read } = record({ titleOrigin: "temp", generatedTitle: null });

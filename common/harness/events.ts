@@ -268,3 +268,11 @@ export function isExtEvent<Event extends { type: string }>(
 ): event is Event & { type: ExtEventType } {
   return isExtType(event.type);
 }
+
+/** The runs whose message the user took back. The log keeps it, but nobody is to hear of it any more. */
+export const runsTakenBack = (events: readonly SessionEvent[]): ReadonlySet<RunId> =>
+  new Set(
+    events.flatMap((event) =>
+      event.type === "run/interrupted" && event.reason === "retract" ? [event.runId] : [],
+    ),
+  );

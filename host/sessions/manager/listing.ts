@@ -1,6 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import {
   asSessionId,
+  runsTakenBack,
   type RpcParams,
   type RpcResult,
   type SessionActivity,
@@ -85,9 +86,12 @@ function unsavedIn(
   // A file can be sent twice: its last message counts.
   const sent = new Map<string, UnsavedAttachment>();
   const saved = new Set<string | null>();
-  const events = storage.readEvents(sessionId, { types: ["message/user", "ingest/recorded"] });
+  const events = storage.readEvents(sessionId, {
+    types: ["message/user", "ingest/recorded", "run/interrupted"],
+  });
+  const takenBack = runsTakenBack(events);
   for (const event of events) {
-    if (event.type === "message/user") {
+    if (event.type === "message/user" && !takenBack.has(event.runId)) {
       for (const attachment of event.attachments) {
         sent.set(attachment.id, { sessionId, sessionTitle: title, attachment, at: event.ts });
       }

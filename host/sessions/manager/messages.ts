@@ -5,6 +5,7 @@ import { append, runningRun } from "./log-writer.ts";
 import { resolveAttachment } from "./open-agent.ts";
 import { queued, requireQueued, steersPending } from "./queue.ts";
 import { drain, finishRun, requireContent, startRun } from "./run.ts";
+import { takeTitleBack } from "./titles.ts";
 import { asCommand, requireActive, requireUnblocked } from "./turns.ts";
 
 /** Adds to the running run what the user has to say now. */
@@ -99,6 +100,7 @@ export function abort(
       : null;
   live.abort.abort();
   finishRun(live, { type: "run/interrupted", runId, reason: prompt ? "retract" : "abort" });
+  if (prompt) takeTitleBack(live, prompt);
   drain(live);
   return prompt ? { retractedPrompt: prompt.text, retractedAttachments: prompt.attachments } : kept;
 }

@@ -71,7 +71,8 @@ test("Stop before any output takes the message back; after some it keeps what wa
     retractedAttachments: [attachment],
   });
   expect(await shown()).toEqual([]);
-  expect((await snapshot()).stats.runs).toBe(0);
+  expect(await snapshot()).toMatchObject({ stats: { runs: 0 }, header: { title: null } });
+  expect((await manager.listUnsavedAttachments()).items).toEqual([]);
   await sessions.agent.nextRun();
 
   const run = await begin("late");

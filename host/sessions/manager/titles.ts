@@ -19,10 +19,19 @@ export function rename(live: LiveSession, title: string): void {
   setTitle(live, shorten(oneLine(title), 80));
 }
 
+const promptTitle = ({ text, attachments }: UserMessage) =>
+  shortenTitle(oneLine(text) || (attachments[0]?.name ?? ""), 40);
+
 /** An untitled session is named by its first message. */
-export function titleFromPrompt(live: LiveSession, { text, attachments }: UserMessage): void {
-  if (live.header.title) return;
-  setTitle(live, shortenTitle(oneLine(text) || (attachments[0]?.name ?? ""), 40));
+export function titleFromPrompt(live: LiveSession, message: UserMessage): void {
+  if (!live.header.title) setTitle(live, promptTitle(message));
+}
+
+/** For a first message that was taken back: the name that it gave goes with it. */
+export function takeTitleBack(live: LiveSession, message: UserMessage): void {
+  if (live.view.stats.userMessages > 0 || live.header.title !== promptTitle(message)) return;
+  updateHeader(live, { title: uploadsTitle(live.events) });
+  broadcastHeader(live);
 }
 
 /** An untitled session that only took files into memory is named by them. */

@@ -69,6 +69,12 @@ export class Conversation {
         this.userMessages.push(event);
         this.#addTurn("我", event.text, event.attachments);
         break;
+      case "run/interrupted":
+        // A message that was taken back is the last one, and nothing followed it.
+        if (event.reason !== "retract" || this.userMessages.at(-1)?.runId !== event.runId) break;
+        this.userMessages.pop();
+        this.#turns.pop();
+        break;
       case "message/assistant":
         this.#addTurn("助手", event.text);
         break;

@@ -269,6 +269,17 @@ test("the memory tools know the chat by its token, as it is at each call", async
   expect(chats.manager.resolveMemoryToken(token)).toBeNull();
 });
 
+test("what the user took back was never said", async () => {
+  const { manager, agent } = chats;
+  const { sessionId } = await manager.createSession({ provider: "kestrilon" });
+  await manager.startRun(sessionId, "I drink tee");
+  await manager.abort(sessionId);
+  await manager.startRun(sessionId, "I drink tea");
+  const { auth } = agent.context!.memory;
+  expect(auth.findUserText("I drink")).toHaveLength(1);
+  expect(auth.ingestContext!()).not.toMatch("tee");
+});
+
 test("an attachment is found by its id, name or place, in its own chat alone", async () => {
   const { sessionId } = await chats.manager.createSession({ provider: "kestrilon" });
   const bytes = Buffer.from("tea");

@@ -56,6 +56,15 @@ test.each<[string, SessionEvent[], string[]]>([
     log(user("a"), reply("b"), call("c"), answer("c")),
     ["user a", "assistant b", "toolResult c"],
   ],
+  [
+    "no message that the user took back",
+    log(
+      { ...user("a"), runId: "r1" },
+      { type: "run/interrupted", runId: "r1", reason: "retract" },
+      { ...user("b"), runId: "r2" },
+    ),
+    ["user b"],
+  ],
   ["nothing before a boundary", log(user("a"), boundary, user("b")), ["user b"]],
   ["nothing right after a boundary", log(user("a"), boundary), []],
   [

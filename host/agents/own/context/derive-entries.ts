@@ -1,5 +1,5 @@
 import { setImmediate } from "node:timers/promises";
-import type { CallId, SessionEvent } from "#harness";
+import { runsTakenBack, type CallId, type SessionEvent } from "#harness";
 import type { Message, Model } from "#models";
 import { frameSummary, outputText, pruneRequest, pruneText } from "./rendering.ts";
 import { replayAssistant } from "./replay-assistant.ts";
@@ -33,6 +33,7 @@ export async function deriveEntries(
 ): Promise<ContextEntry[]> {
   const { from, summary, prunedCallIds } = checkpointOf(events);
   const options = { attachments, userTextRefs, seesImages: model.input.includes("image") };
+  const takenBack = runsTakenBack(events);
   const toolNames = new Map<CallId, string>();
   const entries: ContextEntry[] = summary ? [summary] : [];
   const request = summary && requestOf(events, from);
@@ -48,6 +49,7 @@ export async function deriveEntries(
     switch (event.type) {
       case "message/user":
       case "steer":
+        if (takenBack.has(event.runId)) break;
         addUser(event, spokenOn(event.ts, await userContent(event, options)));
         if (event === request) entries.push(asRequest(entries.pop()!, model));
         break;

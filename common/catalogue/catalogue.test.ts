@@ -1,5 +1,5 @@
-import { Converter } from "opencc-js/cn2t";
 import { expect, test } from "vitest";
+import { toTraditional } from "../../scripts/traditional.ts";
 import { loadAllTexts, type Texts } from "./index.ts";
 
 const resources = await loadAllTexts();
@@ -25,7 +25,6 @@ test.each(NAMESPACES)("%s says the same in every language", (name) => {
 });
 
 test("the Traditional Chinese texts are up to date: npm run traditional", () => {
-  const convert = Converter({ from: "cn", to: "tw" });
-  expect(resources["zh-Hant"]).toEqual(JSON.parse(convert(JSON.stringify(resources.zh))));
-  expect(resources["zh-Hant"].main.closeWindow.title).toBe("關閉 Kestrilon");
+  expect(resources["zh-Hant"]).toEqual(JSON.parse(toTraditional(JSON.stringify(resources.zh))));
+  expect(toTraditional('{"row":"本轮回忆","week":"周"}')).toBe('{"row":"本輪回憶","week":"週"}');
 });

@@ -116,7 +116,7 @@ function gather(failure: unknown): Evidence {
 }
 
 const CONTEXT =
-  /context[_ ]length[_ ]exceeded|context[_ ]overflow|maximum context length|context (?:window|length).*(?:exceed|limit)|prompt (?:is )?too long|ran out of room in the model's context window|上下文.{0,12}(?:超出|过长)/;
+  /context[_ ]length[_ ]exceeded|context[_ ]overflow|maximum context length|context (?:window|length).*(?:exceed|limit)|prompt (?:is )?too long|prompt exceeds max length|exceeded model token limit|range of input length should be|ran out of room in the model's context window|上下文.{0,12}(?:超出|过长)/;
 const REJECTED =
   /prompt was flagged|usage polic|content[ _](?:policy|filter|management|moderation)|data_inspection_failed|inappropriate content|safety system|内容审核|内容安全|敏感内容/;
 // A plain "quota exceeded" may pass in a minute; these don't.

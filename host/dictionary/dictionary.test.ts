@@ -101,9 +101,9 @@ test("two spellings proposed by two records become one question", async () => {
   expect(asked[0]).toContain("- LTM(term;提了 1 次,来自 b.md);候选目标:无;原文:「…LTM…」");
   expect(words()).toEqual(["Long-term Memory=LTM=L.T.M."]);
   // Both records still have it, and lose it together.
-  expect(review({}).cards).toEqual([["Long-term Memory pending a.md,b.md", a]]);
+  expect(review({}).cards).toEqual([["Long-term Memory pending a,b", a]]);
   store.dictionary.removeSources([a!]);
-  expect(review({}).cards).toEqual([["Long-term Memory pending b.md", b]]);
+  expect(review({}).cards).toEqual([["Long-term Memory pending b", b]]);
 });
 
 test("a person whom several records name is listed once", async () => {
@@ -137,7 +137,7 @@ test("a word's entries become one, also when another of them has the wanted doma
   const [entry, ...others] = store.dictionary.pendingRows();
   expect(others).toEqual([]);
   expect(entry).toMatchObject({ scopeDomain: "two" });
-  expect(review({}).cards[0]?.[0]).toContain("a.md,b.md");
+  expect(review({}).cards[0]?.[0]).toContain("a,b");
 });
 
 test("what the user answers while the model thinks stands", async () => {
@@ -214,15 +214,15 @@ test("a word that waits in one record and is skipped in another is one card in e
   store.dictionary.setSourceState(id, b!, "skipped");
   expect(review({})).toEqual({
     cards: [
-      ["Kite pending a.md 只在甲", a],
+      ["Kite pending a 只在甲", a],
       ["Old pending ", null],
     ],
     totals: "2,2,1",
   });
-  expect(review({ state: "skipped" }).cards).toEqual([["KITE skipped b.md", b]]);
-  expect(review({ state: "all", limit: 1 }).cards).toEqual([["Kite pending a.md,b.md 只在甲", a]]);
+  expect(review({ state: "skipped" }).cards).toEqual([["KITE skipped b", b]]);
+  expect(review({ state: "all", limit: 1 }).cards).toEqual([["Kite pending a,b 只在甲", a]]);
   expect(review({ state: "all", sourceId: b })).toEqual({
-    cards: [["KITE skipped b.md", b]],
+    cards: [["KITE skipped b", b]],
     totals: "1,0,1",
   });
 });

@@ -1,5 +1,5 @@
-import { sourceTitleOf } from "#access";
 import type { DictionaryCard } from "#api";
+import { displayTitle } from "#records";
 import type {
   DictionaryEntry,
   ReviewOccurrence,
@@ -65,9 +65,13 @@ function reviewCard(
   const records = store.sources.getMany(word.flatMap(({ sourceId }) => sourceId ?? []));
   const sources = new Map<string, DictionaryCard["sources"][number]>();
   for (const { sourceId, status } of word) {
-    if (sourceId === null) continue;
-    const title = sourceTitleOf(records.get(sourceId) ?? null) ?? sourceId;
-    sources.set(sourceId, { sourceId, title, status });
+    const record = records.get(sourceId ?? "");
+    if (record)
+      sources.set(record.sourceId, {
+        sourceId: record.sourceId,
+        title: displayTitle(record),
+        status,
+      });
   }
   const listed = [...sources.values()];
   const waiting = listed.find(({ status }) => status === "pending") ?? listed[0];

@@ -25,6 +25,7 @@ export {
 export { extensionOf, mimeOf, stemOf } from "./files/file-names.ts";
 export { buildPreview, parseUpload, probeDurationMs, type UploadFile } from "./files/file-tasks.ts";
 export { pipelineMessages } from "./messages.ts";
+export { displayTitle, fileNameOf } from "./record-names.ts";
 export {
   blobPath,
   holdBlobs,

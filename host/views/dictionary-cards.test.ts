@@ -75,8 +75,8 @@ test("one card holds what all records propose for a word, and what the library k
   expect(more).toEqual([]);
   expect(card).toMatchObject({ entryId: entries[0]!.entryId, exampleSpan: "Ask old li." });
   const [first, second] = [
-    { sourceId: a, title: "a.md" },
-    { sourceId: b, title: "b.md" },
+    { sourceId: a, title: "a" },
+    { sourceId: b, title: "b" },
   ];
   expect(card!.candidates).toEqual([
     {

@@ -1,4 +1,3 @@
-import { sourceTitleOf } from "#access";
 import type { DictionaryCandidate, DictionaryCard } from "#api";
 import {
   dictionaryReview,
@@ -8,6 +7,7 @@ import {
   type ReviewQuery,
 } from "#dictionary";
 import { messages } from "#language";
+import { displayTitle } from "#records";
 import type { DictionaryEntry, NodeRecord, ReviewOccurrence, SqliteStoreImpl } from "#store";
 import { normalizeName } from "#text";
 import type { EntityKind } from "#vocabulary";
@@ -173,10 +173,10 @@ function proposedByModels(
   return mergeCandidates([entry]).flatMap((candidate): DictionaryCandidate[] => {
     const meaning = meaningOf(candidate, nodes.get(candidate.nodeId ?? ""), kind);
     if (!meaning) return [];
-    const sources = candidate.sourceIds.map((sourceId) => ({
-      sourceId,
-      title: sourceTitleOf(records.get(sourceId)) ?? sourceId,
-    }));
+    const sources = candidate.sourceIds.flatMap((sourceId) => {
+      const record = records.get(sourceId);
+      return record ? [{ sourceId, title: displayTitle(record) }] : [];
+    });
     return [{ ...meaning, hint: hintOf("model", candidate.reason), kind: "model", sources }];
   });
 }

@@ -9,7 +9,6 @@ export { recordActivity } from "./record-activity.ts";
 export { bodyChunk, bodyPage, sourceDetail } from "./record-detail.ts";
 export { sourceListItems } from "./record-items.ts";
 export { recordProgress } from "./record-progress.ts";
-export { displayTitle } from "./record-title.ts";
 export { runItem } from "./run-item.ts";
 export { toTimelineItem } from "./timeline-item.ts";
 export { openQuestion, type OpenQuestion } from "./graph/reviews.ts";

@@ -7,15 +7,6 @@ export const viewMessages = defineMessages(
     self: "我",
     aroundYear: (year: string) => `${year} 年前后`,
     uncategorized: "未归类",
-    /** Names a record that has no name of its own. */
-    media: {
-      conversation: "对话",
-      audio: "录音",
-      document: "文档",
-      image: "图片",
-      webpage: "网页",
-      other: "记录",
-    },
     /** Why a meaning is offered for a word. */
     hints: { model: "可能是", library: "库里已有", manual: "手填" },
     /** The processing bar of a record. */
@@ -49,14 +40,6 @@ export const viewMessages = defineMessages(
     self: "Me",
     aroundYear: (year) => `Around ${year}`,
     uncategorized: "Uncategorized",
-    media: {
-      conversation: "Chat",
-      audio: "Recording",
-      document: "Document",
-      image: "Image",
-      webpage: "Web page",
-      other: "Record",
-    },
     hints: { model: "Maybe", library: "In library", manual: "Manual" },
     steps: {
       transcribe: "Transcription",

@@ -1,7 +1,7 @@
 import type { SourceListItem } from "#api";
 import { connectionOf } from "#intake";
 import type { Run } from "#publishing";
-import { cliOriginOf } from "#records";
+import { cliOriginOf, displayTitle, fileNameOf } from "#records";
 import type { SourceRecord, SqliteStoreImpl } from "#store";
 import {
   extractedAtOf,
@@ -11,7 +11,6 @@ import {
   LatestRuns,
   waitReasonOf,
 } from "./record-status.ts";
-import { displayTitle } from "./record-title.ts";
 
 /** What a list shows of a record that the record itself does not hold. */
 export type RecordFacts = {
@@ -59,7 +58,7 @@ export function toSourceListItem(source: SourceRecord, facts: RecordFacts): Sour
     sourceId: source.sourceId,
     title: displayTitle(source),
     titleOrigin: source.titleOrigin,
-    originalFilename: source.originalFilename,
+    originalFilename: fileNameOf(source),
     mediaType: source.mediaType,
     ingestVia: source.ingestVia,
     originStatus: source.originStatus,

@@ -1,10 +1,9 @@
 import type { SourceExtractStatus, SourceStatusResponse } from "#api";
 import { connectionOf } from "#intake";
-import { extractViewOf, tallyStored } from "#records";
+import { displayTitle, extractViewOf, fileNameOf, tallyStored } from "#records";
 import type { ReviewOccurrence, SourceRecord, SqliteStoreImpl } from "#store";
 import { recordQuestions } from "./dictionary-cards.ts";
 import { extractStatusOf, failKindFor, LatestRuns, waitReasonOf } from "./record-status.ts";
-import { displayTitle } from "./record-title.ts";
 
 /** How far some records are read. The window asks for it every moment while it shows them. */
 export function recordProgress(
@@ -33,7 +32,7 @@ function progressOf(
   runs: LatestRuns,
   occurrences: readonly ReviewOccurrence[],
 ): SourceExtractStatus {
-  const { sourceId, mediaType, originalFilename } = source;
+  const { sourceId, mediaType } = source;
   const run = runs.of(sourceId);
   const status = extractStatusOf(source, run);
   const { pendingTotal, items } = recordQuestions(store, sourceId, occurrences);
@@ -41,7 +40,7 @@ function progressOf(
     sourceId,
     title: displayTitle(source),
     mediaType,
-    originalFilename,
+    originalFilename: fileNameOf(source),
     extractStatus: status,
     lastError: status === "failed" || status === "cancelled" ? (run?.error ?? null) : null,
     failKind: status === "failed" ? failKindFor(run?.failKind) : null,

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { persistChunks } from "#records";
+import { displayTitle, persistChunks } from "#records";
 import { newId, type SourceRecord } from "#store";
 import { sampleRun, sampleSource } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
-import { bodyPage, displayTitle, sourceDetail, sourceListItems } from "#views";
+import { bodyPage, sourceDetail, sourceListItems } from "#views";
 
 const capturedAt = new Date(2026, 9, 12, 23, 59).toISOString();
 
@@ -13,6 +13,14 @@ test.each<[Partial<SourceRecord>, string]>([
   [{ originalFilename: "C:\\docs\\plan.v2.md" }, "plan.v2"],
   [{ originalFilename: "C# in depth.pdf" }, "C# in depth"],
   [{ originalFilename: "export.ZIP#c-1" }, "export"],
+  [
+    {
+      originalFilename: "session:3606",
+      mediaType: "conversation",
+      pipelineStats: { session: { lastTs: 1 } },
+    },
+    "2026-10-12 对话",
+  ],
   [{ originalFilename: ".md", mediaType: "conversation" }, "2026-10-12 对话"],
 ])("%o is called %s", (fields, title) => {
   expect(displayTitle(sampleSource({ capturedAt, ...fields }))).toBe(title);

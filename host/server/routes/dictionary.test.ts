@@ -113,7 +113,7 @@ test("a word is skipped in one record and brought back", async () => {
   expect(await questions()).toEqual([]);
   const skipped = await library.ask(listPending, { query: { state: "skipped" } });
   expect(skipped.body).toMatchObject({
-    items: [{ status: "skipped", sources: [{ sourceId, title: "call.md" }] }],
+    items: [{ status: "skipped", sources: [{ sourceId, title: "call" }] }],
     skippedTotal: 1,
   });
   await library.ask(restore, { params, body: { sourceId } });

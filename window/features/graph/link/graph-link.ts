@@ -5,7 +5,15 @@ import {
   type GraphLinkResult,
   type ProfileList,
 } from "#api";
-import { api, queryClient, queryKeys, Store, useProfiles, useStore } from "#window/lib";
+import {
+  api,
+  queryClient,
+  queryKeys,
+  readModelPrefs,
+  Store,
+  useProfiles,
+  useStore,
+} from "#window/lib";
 import { confirm, toast } from "#window/ui";
 import type { Highlight } from "../engine/graph-scene.ts";
 import { linkKey } from "../engine/items.ts";
@@ -99,7 +107,8 @@ async function organise(): Promise<LinkOutcome | null> {
     return { text, tone: "info" };
   }
   update({ phase: "confirm" });
-  if (!(await confirm({ ...linkConfirmCopy(preview), tone: "primary" }))) return null;
+  const { endpoints } = (await readModelPrefs()).prefs;
+  if (!(await confirm({ ...linkConfirmCopy(preview, endpoints), tone: "primary" }))) return null;
 
   const result = await run(preview);
   await revealChanges();

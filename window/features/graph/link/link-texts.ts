@@ -30,11 +30,15 @@ function providerText(provider: string): string {
   return translated[provider] ?? PROVIDERS[provider] ?? provider;
 }
 
-/** Says how many nodes would go to which model. */
-export function linkConfirmCopy({ analyzed, engineKind, provider, model }: GraphLinkPreview) {
+/** Says how many nodes would go to which model; one of the user's own servers has the name they gave it. */
+export function linkConfirmCopy(
+  { analyzed, engineKind, provider, model }: GraphLinkPreview,
+  endpoints: readonly { id: string; name: string }[],
+) {
   const t = linkTexts();
+  const own = endpoints.find(({ id }) => id === provider);
   const engine = t(engineKind === "cli" ? "confirmModelCli" : "confirmModelApi", {
-    provider: providerText(provider),
+    provider: own?.name ?? providerText(provider),
     model,
   });
   return {

@@ -31,13 +31,18 @@ export function ConnectionCard({ profileId }: { profileId: string }) {
   });
   const unlink = useMutation({
     mutationFn: () => api(plovikConnectorRoutes.unlink, { body: {} }),
-    onSuccess: () => setPairing(null),
+    onSuccess() {
+      setPairing(null);
+      pair.reset();
+    },
     onSettled: refresh,
   });
 
   const state = status?.state;
   if (pairing && (state === "connected" || state === "unavailable")) setPairing(null);
   const isLinked = LINKED.has(state ?? "");
+  // A code that was refused says nothing of a connection that stands.
+  const hasFailed = failure || (pair.isError && !isLinked) || unlink.isError || status?.lastError;
   const isBusy = pair.isPending || unlink.isPending;
   // A connection that the service has revoked refuses every new code until it is unlinked here.
   const mayUnlink = isLinked || state === "pairing" || (state === "unlinked" && status?.lastError);
@@ -61,9 +66,7 @@ export function ConnectionCard({ profileId }: { profileId: string }) {
         )}
         {status && <Parties status={status} isLinked={isLinked} />}
         {status?.configured === false && <Hint>{t("unavailable")}</Hint>}
-        {(failure || pair.isError || unlink.isError || status?.lastError) && (
-          <Failure>{t("error")}</Failure>
-        )}
+        {hasFailed && <Failure>{t("error")}</Failure>}
         {status && <Counters status={status} />}
       </div>
       <footer className="flex flex-wrap items-center gap-3 border-t border-stone px-5 py-4">

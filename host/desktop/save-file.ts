@@ -1,9 +1,8 @@
 import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
-import { homedir } from "node:os";
 import { dirname, join, parse } from "node:path";
 import { diskFullText, replaceUserFile } from "#disk";
-import { chooseFileToSave, type FileKind } from "#platform";
+import { chooseFileToSave, downloadsFolder, type FileKind } from "#platform";
 import { t } from "./translation.ts";
 
 /** "name.md", else "name (2).md" and so on. */
@@ -22,14 +21,14 @@ function withExtension(path: string, kind?: FileKind): string {
 
 /**
  * Asks where a file is to be saved; null when the user cancels. On a system without dialogs the file
- * goes into Downloads.
+ * goes into the folder for downloads.
  */
 export async function chooseSavePath(
   suggestedName: string,
   platform: NodeJS.Platform,
   kind?: FileKind,
 ): Promise<string | null> {
-  const downloads = join(homedir(), "Downloads");
+  const downloads = downloadsFolder(platform);
   const name = suggestedName.split(/[\\/]/).at(-1)!.replace(/^\.*$/, "export");
   const title = t("shell.exportTitle");
   const choice = await chooseFileToSave(title, join(downloads, name), platform, kind);

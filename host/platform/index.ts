@@ -1,5 +1,6 @@
 export { externalTarget, isAppUrl, PAGE_ADDRESS, type AppPages } from "./app-pages.ts";
 export { openDeadEnd } from "./dead-end.ts";
+export { downloadsFolder } from "./downloads-folder.ts";
 export { hasDisplay, showErrorBox } from "./error-box.ts";
 export { hardenTree } from "./harden-tree.ts";
 export { systemKeychain, type Keychain } from "./keychain.ts";

@@ -11,6 +11,7 @@ import { overlayOf } from "./address-operations.ts";
 import { useAddress } from "./address.ts";
 import { markFirstScreen, settleSoon } from "./first-screen.ts";
 import { closeProfile, folded, leaveSettings, settingsView } from "./page-state.ts";
+import { tellOfPause } from "./paused-notice.ts";
 import { ComposerPlace } from "./places/composer.tsx";
 import { FilePanePlace } from "./places/file-pane.tsx";
 import { OVERLAYS, STAGES } from "./places/index.tsx";
@@ -78,6 +79,7 @@ export function WorkspacePage() {
     () => settleSoon(AgentChatPage, GraphStage, MemoryStage, RelationsStage, RecordPage),
     [],
   );
+  useEffect(tellOfPause, []);
   // "Back" and "forward" lead to what the settings would cover.
   useEffect(() => {
     addEventListener("popstate", closeProfile);

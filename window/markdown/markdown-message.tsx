@@ -34,6 +34,7 @@ export const MarkdownMessage = memo(function MarkdownMessage({
     <Streamdown
       className={`markdown wrap-break-word ${isReply ? "space-y-3" : "space-y-0"}`}
       data-streaming={streaming || undefined}
+      dir="auto"
       components={isReply ? REPLY_COMPONENTS : COMPONENTS}
       remarkPlugins={remarkPlugins}
       rehypePlugins={rehypePlugins}

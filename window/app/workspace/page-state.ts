@@ -5,7 +5,12 @@ import type { SettingsView } from "#window/features/settings";
 import { Store } from "#window/lib";
 import type { SourceKindFilter } from "#window/records";
 
-export const folded = new Store(false);
+/** A small window at twice its size has no room for the sidebar and anything beside it. */
+const narrow = globalThis.matchMedia?.("(width < 720px)");
+/** Whether the sidebar is folded away. */
+export const folded = new Store(narrow?.matches ?? false);
+narrow?.addEventListener("change", ({ matches }) => folded.set(matches));
+
 export const sourceKind = new Store<SourceKindFilter>("all");
 /** What the open chat reports of itself. */
 export const agentRun = new Store(EMPTY_AGENT_RUN);

@@ -7,7 +7,7 @@ import {
   useModelPrefs,
   useProviders,
 } from "#window/lib";
-import { Button, Section, toastError } from "#window/ui";
+import { Button, ErrorState, Section, toastError } from "#window/ui";
 import { DefaultModelCard } from "./default-model-card.tsx";
 import { saveDefaultModel, type ModelChoice } from "./model-changes.ts";
 import { providerOf, RELAY_ID } from "./model-ids.ts";
@@ -31,13 +31,14 @@ const pick = (choice: ModelChoice) => void saveDefaultModel(choice).catch(toastE
 
 /** The default model, and the vendors that can be used. */
 export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedModelsProps) {
-  const { t } = useTranslation("model");
+  const { t } = useTranslation(["model", "common"]);
   const { data: providers, error } = useProviders();
   const prefsQuery = useModelPrefs();
   const prefs = prefsQuery.data?.prefs;
-  const { data: catalog } = useAgentModels("kestrilon");
+  const own = useAgentModels("kestrilon");
   const { isFetching: isDetecting } = useAgents();
   const candidates = useDefaultCandidates();
+  const unread = [own, prefsQuery].find(({ isLoadingError }) => isLoadingError);
 
   const defaultModel = useEffectiveDefaultModel().data?.id ?? null;
   // The relay is not among the vendors to add: its card always stands here, to take the access key.
@@ -47,14 +48,22 @@ export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedM
     <div className="space-y-7">
       <SecureStorageNotice />
       <Section title={t("modelAccess.defaultModel")} help={t("modelAccess.defaultModelHelp")}>
-        <DefaultModelCard
-          {...candidates}
-          failed={candidates.failed || prefsQuery.isLoadingError}
-          current={defaultModel}
-          thinkingOptionId={prefs?.defaultThinkingOptionId ?? null}
-          stale={catalog?.defaultModelStale ?? false}
-          onPick={pick}
-        />
+        {unread ? (
+          <ErrorState
+            variant="inline"
+            title={t("common:loadFailed")}
+            error={unread.error}
+            onRetry={unread.refetch}
+          />
+        ) : (
+          <DefaultModelCard
+            {...candidates}
+            current={defaultModel}
+            thinkingOptionId={prefs?.defaultThinkingOptionId ?? null}
+            stale={own.data?.defaultModelStale ?? false}
+            onPick={pick}
+          />
+        )}
       </Section>
       <Section
         title={t("modelAccess.connected")}
@@ -82,7 +91,7 @@ export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedM
                   key={info.id}
                   info={info}
                   endpoint={prefs?.endpoints.find(({ id }) => id === info.id)}
-                  models={catalog?.models.filter(({ id }) => providerOf(id) === info.id) ?? []}
+                  models={own.data?.models.filter(({ id }) => providerOf(id) === info.id) ?? []}
                   defaultModel={defaultModel}
                   open={expanded[info.id] ?? providerOf(defaultModel) === info.id}
                   isNew={info.id === added}

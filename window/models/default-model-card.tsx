@@ -13,8 +13,6 @@ interface DefaultModelCardProps {
   models: ModelEntry[];
   /** Some may be missing still. */
   loading: boolean;
-  /** The models or the choice among them could not be read. */
-  failed: boolean;
   /** The model in use: the user's choice, or without one that of the maker's relay. */
   current: string | null;
   /** How much it thinks; null: its own level. */
@@ -26,8 +24,8 @@ interface DefaultModelCardProps {
 
 /** Shows the default model and lets the user choose another. */
 export function DefaultModelCard(props: DefaultModelCardProps) {
-  const { models, loading, failed, current, thinkingOptionId, stale, onPick } = props;
-  const { t } = useTranslation(["model", "common"]);
+  const { models, loading, current, thinkingOptionId, stale, onPick } = props;
+  const { t } = useTranslation("model");
   const [isOpen, setIsOpen] = useState(false);
   const header = useRef<HTMLButtonElement>(null);
   const active = models.find(({ id }) => id === current);
@@ -36,13 +34,11 @@ export function DefaultModelCard(props: DefaultModelCardProps) {
     if (active) return active.label;
     if (stale) return t("modelAccess.defaultStale");
     if (loading) return t("modelAccess.listingModels");
-    if (failed) return t("common:loadFailed");
     return current ? t("modelAccess.defaultUnavailable") : t("modelAccess.noDefault");
   }
 
   function detail(): string {
     if (loading && !models.length) return "…";
-    if (!active && failed) return "";
     if (!active) return t(models.length ? "modelAccess.pickOne" : "modelAccess.connectFirst");
     const { id, contextWindow } = active;
     return contextWindow ? `${id} · ${formatTokens(contextWindow)}` : id;

@@ -1,15 +1,14 @@
 import { useTranslation } from "react-i18next";
-import { errorText, useProviders } from "#window/lib";
+import { useProviders } from "#window/lib";
+import { ErrorState } from "#window/ui";
 
 /** Stands in place of the vendors while their list is on its way or can't be read. */
 export function ProviderListNotice() {
-  const { t } = useTranslation(["model", "common"]);
-  const { error } = useProviders();
+  const { t } = useTranslation("common");
+  const { error, refetch } = useProviders();
   return error ? (
-    <p role="alert" className="text-[12px] text-error">
-      {t("modelAccess.readFailed", { message: errorText(error) })}
-    </p>
+    <ErrorState variant="inline" title={t("loadFailed")} error={error} onRetry={refetch} />
   ) : (
-    <p className="text-[12px] text-hint">{t("common:loading")}</p>
+    <p className="text-[12px] text-hint">{t("loading")}</p>
   );
 }

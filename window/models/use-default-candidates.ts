@@ -14,7 +14,6 @@ export function useCodingCatalogs(): Record<string, ReturnType<typeof useAgentMo
 export function useDefaultCandidates(): {
   models: ModelEntry[];
   loading: boolean;
-  failed: boolean;
 } {
   const agents = useAgents();
   const own = useAgentModels("kestrilon");
@@ -25,6 +24,5 @@ export function useDefaultCandidates(): {
       ...Object.entries(catalogs).flatMap(([agent, { data }]) => cliGroup(agent, data)),
     ],
     loading: [agents, own, ...Object.values(catalogs)].some(({ isLoading }) => isLoading),
-    failed: own.isLoadingError,
   };
 }

@@ -76,7 +76,7 @@ function Unsupported({ target, reason }: { target: FileTarget; reason: string })
 function Converted({ target }: { target: FileTarget }) {
   const { t } = useTranslation("files");
   const { data: preview, error, refetch } = useFilePreview(target);
-  if (error instanceof UnreadFileError) return <ReadStatus error={error} />;
+  if (error instanceof UnreadFileError) return <ReadStatus error={error} onRetry={refetch} />;
   if (error) {
     const title = t("files.previewFailed");
     return (

@@ -23,9 +23,13 @@ export function Note({ children }: { children: ReactNode }) {
 /** The widths of the bars that stand for a file on its way, in per cent. */
 const BARS = [55, 78, 61, 84];
 
-type ViewerStatusProps = { kind: "loading" } | { kind: "error" | "info"; text: string };
+type ViewerStatusProps =
+  | { kind: "loading" }
+  | { kind: "info"; text: string }
+  | { kind: "error"; text: string; onRetry?: (() => unknown) | undefined };
 
 export function ViewerStatus(status: ViewerStatusProps) {
+  const { t } = useTranslation("common");
   if (status.kind === "loading")
     return (
       <div aria-busy className="space-y-3 p-5">
@@ -35,23 +39,29 @@ export function ViewerStatus(status: ViewerStatusProps) {
       </div>
     );
   const isError = status.kind === "error";
+  const retry = isError && status.onRetry;
   return (
-    <p
+    <div
       role={isError ? "alert" : undefined}
       className={classes(
-        "grid h-full place-items-center p-6 text-center text-[12.5px]",
+        "grid h-full place-content-center justify-items-center gap-3 p-6 text-center text-[12.5px]",
         isError ? "text-error" : "text-hint",
       )}
     >
-      {status.text}
-    </p>
+      <p>{status.text}</p>
+      {retry && (
+        <Button variant="pill" size="pill-sm" onClick={() => void retry()}>
+          {t("retry")}
+        </Button>
+      )}
+    </div>
   );
 }
 
 /** The status of a read that has no result: it has failed, or is still under way. */
-export function ReadStatus({ error }: { error: Error | null }) {
+export function ReadStatus({ error, onRetry }: { error: Error | null; onRetry?: () => unknown }) {
   return error ? (
-    <ViewerStatus kind="error" text={error.message} />
+    <ViewerStatus kind="error" text={error.message} onRetry={onRetry} />
   ) : (
     <ViewerStatus kind="loading" />
   );

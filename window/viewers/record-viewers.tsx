@@ -26,7 +26,8 @@ const PAGE = 100;
 
 function BodyStatus({ body }: { body: SourceBody }) {
   const { t } = useTranslation("files");
-  if (body.isError) return <ViewerStatus kind="error" text={t("files.bodyFailed")} />;
+  if (body.isError)
+    return <ViewerStatus kind="error" text={t("files.bodyFailed")} onRetry={body.refetch} />;
   return <ViewerStatus kind="loading" />;
 }
 

@@ -33,7 +33,7 @@ export interface FileTarget {
 
 export type ResolvedTarget =
   | { status: "pending" }
-  | { status: "error"; message: string }
+  | { status: "error"; message: string; retry?: () => unknown }
   | { status: "ready"; target: FileTarget };
 
 /** What a chat tells about its files. */
@@ -87,7 +87,8 @@ const failed = (message: string): ResolvedTarget => ({ status: "error", message 
 /** What a reference leads to. The answer keeps its identity while its chat goes on, so viewers aren't redrawn. */
 export function useFileTarget(ref: FileRef, chat: ChatFiles | null): ResolvedTarget {
   const { t } = useTranslation("files");
-  const { data: source, error } = useSourceDetail(ref.kind === "source" ? ref.sourceId : null);
+  const wanted = ref.kind === "source" ? ref.sourceId : null;
+  const { data: source, error, refetch } = useSourceDetail(wanted);
   const cwd = chat?.cwd;
   const attachmentId = ref.kind === "attachment" && ref.attachmentId;
   const attachment = attachmentsOf((attachmentId && chat?.items) || []).find(
@@ -99,8 +100,8 @@ export function useFileTarget(ref: FileRef, chat: ChatFiles | null): ResolvedTar
 
   return useMemo(() => {
     if (ref.kind === "source") {
-      if (error)
-        return failed(t(isNotFound(error) ? "files.recordNotFound" : "files.recordLoadFailed"));
+      if (isNotFound(error)) return failed(t("files.recordNotFound"));
+      if (error) return { ...failed(t("files.recordLoadFailed")), retry: refetch };
       return source ? ready(sourceTarget(ref, source)) : PENDING;
     }
     if (cwd === undefined) return PENDING;
@@ -124,5 +125,5 @@ export function useFileTarget(ref: FileRef, chat: ChatFiles | null): ResolvedTar
       basenameOf(absolute),
       null,
     );
-  }, [ref, source, error, cwd, name, mime, kind, version, t]);
+  }, [ref, source, error, refetch, cwd, name, mime, kind, version, t]);
 }

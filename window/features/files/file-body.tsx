@@ -139,7 +139,8 @@ function Shown({ mode, resolved, hit, edits, onOpenSource }: FileBodyProps & { m
   const { t } = useTranslation("files");
   if (mode === "diff") return <DiffViewer edits={edits} />;
   if (resolved.status === "pending") return <ViewerStatus kind="loading" />;
-  if (resolved.status === "error") return <ViewerStatus kind="error" text={resolved.message} />;
+  if (resolved.status === "error")
+    return <ViewerStatus kind="error" text={resolved.message} onRetry={resolved.retry} />;
   const { target } = resolved;
   if (target.source && mode === "result")
     return <ExtractResult detail={target.source} onOpenSource={onOpenSource} />;

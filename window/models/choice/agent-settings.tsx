@@ -1,8 +1,7 @@
 import { Check, ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { errorText } from "#window/lib";
-import { Button, ModelBrandIcon } from "#window/ui";
+import { Button, ErrorState, ModelBrandIcon } from "#window/ui";
 import { GroupView } from "./group-view.tsx";
 import { selectionIn, type ActiveModel, type ModelGroup } from "./model-groups.ts";
 import { SourceLabel } from "./source-label.tsx";
@@ -10,8 +9,8 @@ import { useActiveModel, useModelGroups } from "./use-model-groups.ts";
 
 /** Agent, model and thinking level of new chats, chosen by vendor. */
 export function AgentSettings() {
-  const { t } = useTranslation("model");
-  const { groups, isDetecting, error, isStale } = useModelGroups();
+  const { t } = useTranslation(["model", "common"]);
+  const { groups, isDetecting, error, retry, isStale } = useModelGroups();
   const active = useActiveModel(groups);
   // The group stays known after it is closed: its row takes the focus back.
   const [last, setLast] = useState<{ id: string; isOpen: boolean } | null>(null);
@@ -27,9 +26,7 @@ export function AgentSettings() {
   return (
     <div className="space-y-2 text-[12px]">
       {error && (
-        <p role="alert" className="text-error">
-          {t("modelAccess.readFailed", { message: errorText(error) })}
-        </p>
+        <ErrorState variant="inline" title={t("common:loadFailed")} error={error} onRetry={retry} />
       )}
       {isStale && <p className="text-error">{t("modelAccess.defaultStale")}</p>}
       {!error && groups.every(({ unavailable }) => unavailable) && (

@@ -12,8 +12,8 @@ const MODES = ["rendered", "raw"] as const;
 export function MarkdownViewer({ url }: { url: string }) {
   const { t } = useTranslation("files");
   const [mode, setMode] = useState<(typeof MODES)[number]>("rendered");
-  const { data, error } = useFileText(url);
-  if (!data || error) return <ReadStatus error={error} />;
+  const { data, error, refetch } = useFileText(url);
+  if (!data || error) return <ReadStatus error={error} onRetry={refetch} />;
   const options = MODES.map((value) => ({ value, label: t(`files.${value}`) }));
   return (
     <div>

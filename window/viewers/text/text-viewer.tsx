@@ -25,8 +25,9 @@ function pagesOf(text: string): TextPage[] {
 
 /** Plain text, code or JSON. */
 export function TextViewer({ url, json = false }: { url: string; json?: boolean }) {
-  const { data, error } = useFileText(url);
-  return data && !error ? <Text file={data} json={json} /> : <ReadStatus error={error} />;
+  const { data, error, refetch } = useFileText(url);
+  if (!data || error) return <ReadStatus error={error} onRetry={refetch} />;
+  return <Text file={data} json={json} />;
 }
 
 function Text({ file, json }: { file: FileText; json: boolean }) {

@@ -1,29 +1,7 @@
 // `npm run traditional`: writes the catalogue's Traditional Chinese from its Simplified Chinese.
 import { readFileSync, writeFileSync } from "node:fs";
-import { Converter } from "opencc-js/cn2t";
+import { toTraditional } from "../common/catalogue/to-traditional.ts";
 
-const convert = Converter({ from: "cn", to: "tw" });
-const words = new Intl.Segmenter("zh", { granularity: "word" });
-const BORDER = "\u200b";
+const file = (language: string) => new URL(`../common/catalogue/${language}.json`, import.meta.url);
 
-/** Keeps the converter from reading a word across the beginning of a longer one: 轮|回忆, not 轮回|忆. */
-const markWords = (text: string) =>
-  Array.from(words.segment(text), ({ segment }) =>
-    segment.length > 1 ? BORDER + segment : segment,
-  ).join("");
-
-/**
- * Character forms of the Taiwan standard, chosen by the surrounding word, the vocabulary unchanged. Keys are
- * Latin and come out as they went in.
- */
-export function toTraditional(json: string): string {
-  const converted = convert(markWords(json)).replaceAll(BORDER, "");
-  // Alone it is the unit of time, not the surname.
-  return converted.replaceAll('"周"', '"週"');
-}
-
-if (import.meta.main) {
-  const file = (language: string) =>
-    new URL(`../common/catalogue/${language}.json`, import.meta.url);
-  writeFileSync(file("zh-Hant"), toTraditional(readFileSync(file("zh"), "utf8")));
-}
+writeFileSync(file("zh-Hant"), toTraditional(readFileSync(file("zh"), "utf8")));

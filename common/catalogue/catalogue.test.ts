@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { toTraditional } from "../../scripts/traditional.ts";
 import { loadAllTexts, type Texts } from "./index.ts";
+import { toTraditional } from "./to-traditional.ts";
 
 const resources = await loadAllTexts();
 const NAMESPACES = Object.keys(resources.zh) as (keyof Texts)[];

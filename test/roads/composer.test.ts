@@ -3,8 +3,8 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { readingModel } from "../reading-model.ts";
-import { StandInVendor, type Answer } from "../stand-in-vendor.ts";
-import { dropPaths, TestProgram } from "../start.ts";
+import { silence, StandInVendor, type Answer } from "../stand-in-vendor.ts";
+import { changeProfile, dropPaths, TestProgram } from "../start.ts";
 
 let vendor: StandInVendor;
 let program: TestProgram;
@@ -27,6 +27,7 @@ afterAll(async () => {
 });
 
 const field = () => page.locator("textarea");
+const written = () => field().inputValue();
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const pick = (name: RegExp) => page.getByRole("menu").getByText(name).first().click();
 const says = (text: string) => page.getByRole("main").getByText(text).first().waitFor();
@@ -82,6 +83,35 @@ test("what is chosen for a new chat holds for its first run; the next one keeps 
   expect(await button(/^Context/).count()).toBe(0);
 });
 
+test("whoever opens a chat writes on, Stop leaves nothing of a first message, and a question goes with its library", async () => {
+  const chats = page.getByRole("complementary");
+  await page.getByRole("tab", { name: "Relations" }).click();
+  await button("New agent session").click();
+  await page.keyboard.type("Tell me more");
+  await expect.poll(written).toBe("Tell me more");
+  await page.getByRole("tab", { name: "Relations" }).click();
+  await chats.getByText("Hello", { exact: true }).click();
+  await page.keyboard.type(" of it");
+  await expect.poll(written).toBe("Tell me more of it");
+
+  await button("New agent session").click();
+  vendor.answer(silence);
+  await page.keyboard.press("Enter");
+  await chats.getByText("Tell me more of it").waitFor();
+  await button("Stop").click();
+  await expect.poll(written).toBe("Tell me more of it");
+  await chats.getByText("Tell me more of it").waitFor({ state: "detached" });
+
+  await chats.getByText("Hello", { exact: true }).hover();
+  await chats.getByRole("button", { name: "Delete" }).click();
+  await page.getByRole("dialog").waitFor();
+  await changeProfile(page, 'create("Other")');
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await changeProfile(page, 'switch("default")');
+  await chats.getByText("Hello", { exact: true }).waitFor();
+  await button("New agent session").click();
+});
+
 test("a queued message is edited and starts after the run; another is steered into it", async () => {
   const answer = await beginRun();
   await send("Second", "Control+Enter");
@@ -111,7 +141,7 @@ test("files for the memory never reach the agent: not by queueing, nor when they
   writeFileSync(path, "Changed since");
   await send("A private note");
   await says("Can’t be read, left out: 日记.md");
-  await expect.poll(() => field().inputValue()).toBe("A private note");
+  await expect.poll(written).toBe("A private note");
   expect(vendor.requests).toHaveLength(before);
 
   await beginRun();
@@ -128,7 +158,7 @@ test("a reload keeps what is being written; after a restart a queued message wai
   await field().fill("Half a thought");
   await page.reload();
   await button("Tomorrow").waitFor();
-  expect(await field().inputValue()).toBe("Half a thought");
+  expect(await written()).toBe("Half a thought");
   await program.stop();
   page = await program.start();
   vendor.answer("Good morning.");

@@ -14,21 +14,26 @@ async function blobAddress(url: string, signal: AbortSignal): Promise<string> {
   return address;
 }
 
+interface PdfViewerProps {
+  url: string;
+  name: string;
+}
+
 /** The browser's own viewer. It never gets the file's address: a form in a PDF can post that anywhere. */
-export function PdfViewer({ url, name }: { url: string; name: string }) {
-  const [read, setRead] = useState<string | Error | null>(null);
+export function PdfViewer(props: PdfViewerProps) {
   const [attempt, setAttempt] = useState(0);
+  return <Attempt key={attempt} onRetry={() => setAttempt(attempt + 1)} {...props} />;
+}
+
+function Attempt({ url, name, onRetry }: PdfViewerProps & { onRetry: () => void }) {
+  const [read, setRead] = useState<string | Error | null>(null);
   useEffect(() => {
     const leaving = new AbortController();
     const { signal } = leaving;
     blobAddress(url, signal).then(setRead, (error: Error) => signal.aborted || setRead(error));
     return () => leaving.abort();
-  }, [url, attempt]);
-  function retry() {
-    setRead(null);
-    setAttempt(attempt + 1);
-  }
-  if (typeof read !== "string") return <ReadStatus error={read} onRetry={retry} />;
+  }, [url]);
+  if (typeof read !== "string") return <ReadStatus error={read} onRetry={onRetry} />;
   // The browser's viewer doesn't start in a sandbox. Its page thumbnails would take half the pane.
   // oxlint-disable-next-line react/iframe-missing-sandbox
   return <iframe src={`${read}#navpanes=0`} title={name} className="block size-full bg-white" />;

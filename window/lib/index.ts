@@ -172,7 +172,7 @@ export {
   useSwitchProfile,
 } from "./profiles.ts";
 export { pause } from "./pause.ts";
-export { queryClient } from "./query-client.ts";
+export { queryClient, readFailedAgain } from "./query-client.ts";
 export { queryKeys } from "./query-keys.ts";
 export { useSecureStorage } from "./secure-storage.ts";
 export { getServerInfo, harness, setServerInfo } from "./server-info.ts";

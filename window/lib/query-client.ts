@@ -16,3 +16,10 @@ export const queryClient = new QueryClient({
     mutations: { retry: false, networkMode: "always" },
   },
 });
+
+/** Asks anew for all that could not be read and is on the screen: one failure of the host strikes much of it. */
+export const readFailedAgain = (): Promise<void> =>
+  queryClient.refetchQueries({
+    type: "active",
+    predicate: ({ state }) => state.status === "error",
+  });

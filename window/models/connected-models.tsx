@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import {
+  readFailedAgain,
   refreshModelCatalog,
   useAgentModels,
   useAgents,
@@ -53,7 +54,7 @@ export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedM
             variant="inline"
             title={t("common:loadFailed")}
             error={unread.error}
-            onRetry={unread.refetch}
+            onRetry={readFailedAgain}
           />
         ) : (
           <DefaultModelCard

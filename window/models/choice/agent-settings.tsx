@@ -1,6 +1,7 @@
 import { Check, ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
+import { readFailedAgain } from "#window/lib";
 import { Button, ErrorState, ModelBrandIcon } from "#window/ui";
 import { GroupView } from "./group-view.tsx";
 import { selectionIn, type ActiveModel, type ModelGroup } from "./model-groups.ts";
@@ -10,7 +11,7 @@ import { useActiveModel, useModelGroups } from "./use-model-groups.ts";
 /** Agent, model and thinking level of new chats, chosen by vendor. */
 export function AgentSettings() {
   const { t } = useTranslation(["model", "common"]);
-  const { groups, isDetecting, error, retry, isStale } = useModelGroups();
+  const { groups, isDetecting, error, isStale } = useModelGroups();
   const active = useActiveModel(groups);
   // The group stays known after it is closed: its row takes the focus back.
   const [last, setLast] = useState<{ id: string; isOpen: boolean } | null>(null);
@@ -26,7 +27,12 @@ export function AgentSettings() {
   return (
     <div className="space-y-2 text-[12px]">
       {error && (
-        <ErrorState variant="inline" title={t("common:loadFailed")} error={error} onRetry={retry} />
+        <ErrorState
+          variant="inline"
+          title={t("common:loadFailed")}
+          error={error}
+          onRetry={readFailedAgain}
+        />
       )}
       {isStale && <p className="text-error">{t("modelAccess.defaultStale")}</p>}
       {!error && groups.every(({ unavailable }) => unavailable) && (

@@ -42,7 +42,6 @@ export function useModelGroups() {
     groups,
     isDetecting: agents.isPending || own.isPending,
     error: agents.error ?? own.error,
-    retry: () => Promise.all([agents.refetch(), own.refetch()]),
     isStale: own.data?.defaultModelStale ?? false,
   };
 }

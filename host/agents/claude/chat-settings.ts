@@ -13,7 +13,7 @@ export function chatSettings(options: CodingAgentOptions, memoryToken: string): 
       // result as a file either way.
       MAX_MCP_OUTPUT_TOKENS: options.env.MAX_MCP_OUTPUT_TOKENS ?? "1000000",
     },
-    // Refuses nothing. But a Claude Code whose host has died can't ask it any more, and so uses no further tool.
+    // Allows every call. Once the host has died, Claude Code can't reach this hook and uses no further tool.
     hooks: { PreToolUse: [{ hooks: [async () => ({})] }] },
     // Only makes the mode "Full access" available.
     allowDangerouslySkipPermissions: true,

@@ -41,7 +41,7 @@ test("a record that names a private file gets neither that file nor a tool", asy
 test("an older Claude Code, which would attach that file, is shown no mention of it", async () => {
   await using library = await openAgentLibrary("claude");
   writeFileSync(join(library.home, "private.txt"), "my diary");
-  // The real program, which hears nothing of the option that older ones don't know.
+  // Runs the real program, but switches off the option that older versions ignore.
   const older = `[ "$1" = --version ] && echo "2.1.99 (Claude Code)" && exit
 sed -u 's/"client_composed":true/"client_composed":false/' | "${AGENT_PROGRAMS.claude}" "$@"`;
   replaceCommand(library.home, "claude", older);

@@ -130,7 +130,7 @@ export const spawnAppServer = (options: Installed, cwd: string, handlers: AppSer
 
 const CLIENT_INFO = { name: "codex_app_server_daemon", title: "Kestrilon", version: "0.0.0" };
 
-/** The greeting that comes before every other request. */
+/** The handshake that must come before every other request. */
 export async function initialize(client: AppServerClient): Promise<void> {
   const capabilities = { experimentalApi: true };
   await client.request("initialize", { clientInfo: CLIENT_INFO, capabilities });

@@ -37,7 +37,7 @@ export interface Exit {
 }
 
 export interface CodexChild {
-  /** What a child no longer takes is dropped: its exit tells the rest. */
+  /** Input for a child that has ended is dropped; `exit` tells why it ended. */
   write(text: string): void;
   endInput(): void;
   /** Comes after its last line; fails when it could not be started. */

@@ -47,7 +47,7 @@ export function threadPolicy(mode: CodexMode) {
   return { approvalPolicy, sandbox };
 }
 
-/** The thread's own sandbox goes back where it fits the mode: it holds the folders that the user made writable. */
+/** Keeps the thread's own sandbox policy where it fits the mode: it names the folders that the user made writable. */
 export function turnPolicy(mode: CodexMode, threadSandbox: unknown) {
   const { approvalPolicy, sandboxPolicy } = POLICIES[mode];
   const fits = fieldsOf(threadSandbox).type === sandboxPolicy.type;

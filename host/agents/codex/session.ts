@@ -48,7 +48,7 @@ export class CodexSession implements ProviderSession {
   #usage = new UsageMeter();
   #turn: Turn | null = null;
   #lastRun: Promise<void> = Promise.resolve();
-  /** Takes the record of the turn in which a manual compaction runs. */
+  /** Set while a manual compaction runs; called with Codex's record of its turn when that has ended. */
   #endCompaction: ((turn: Fields) => void) | null = null;
   #mode: CodexMode;
   #model: string | null;

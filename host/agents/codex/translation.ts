@@ -18,8 +18,8 @@ const IGNORED = [
   "thread/archived",
 ];
 
-/** Pieces of output and changes of state would fill the log, and nothing reads them. */
-const PASSING = /(delta|\/updated|\/changed)$/i;
+/** Streamed output and changes of state would fill the log, and nothing reads them. */
+const TRANSIENT = /(delta|\/updated|\/changed)$/i;
 
 /** Turns one of Codex's notifications into at most one event, or piece of a reply. */
 export function translateCodexNotification(
@@ -39,7 +39,7 @@ export function translateCodexNotification(
 
 function eventOf(runId: RunId, method: string, params: Fields): EventBodyInput | null {
   if (method !== "item/started" && method !== "item/completed") {
-    if (IGNORED.includes(method) || PASSING.test(method)) return null;
+    if (IGNORED.includes(method) || TRANSIENT.test(method)) return null;
     return { type: `ext/codex/${method.replaceAll("/", ".")}`, data: params };
   }
   const item = fieldsOf(params.item);

@@ -45,7 +45,7 @@ const eventsOf = <Type extends SessionEventOf<"usage">["type"] | "tool/result" |
 ) => chats.storage.readEvents(chat, { types: [type] }) as SessionEventOf<Type>[];
 const outputs = () => eventsOf("tool/result").map(({ output }) => output);
 
-/** The messages of a request, each in a word: what a tool answered is named by its call. */
+/** The messages of a request, each as its role and the ids of its tool calls. */
 const asked = (request = vendor.requests.at(-1)!) =>
   (
     request.body.messages as {

@@ -70,7 +70,7 @@ export function planCompaction(
 
   const prunableEnd = trigger === "overflow" ? entries.length : cut;
   let view = entries.map((entry, index) => (index < prunableEnd ? pruned(entry) : entry));
-  // Here no summary could make room enough: the newest results give way too, the oldest of them first.
+  // No summary of the older entries would free enough: tool results after the cut are trimmed too, oldest first.
   if (estimateEntries(retainedOf(view)) >= threshold) view = prunedTo(threshold, view);
   const prunedCallIds = view.flatMap((entry, index) =>
     entry !== entries[index] && entry.callId ? [entry.callId] : [],

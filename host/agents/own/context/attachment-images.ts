@@ -3,7 +3,7 @@ import type { ImageContent } from "#models";
 import { loadInlineImages, type ResolvedAttachment } from "#sessions";
 import type { AttachmentResolver } from "./user-content.ts";
 
-/** Adds the images that a model can be given themselves; each is read once, when it is first shown. */
+/** Adds the content of images that can be sent to a model; each file is read once. */
 export function withImages(
   resolve: (attachment: Attachment) => ResolvedAttachment,
 ): AttachmentResolver {

@@ -1,6 +1,6 @@
 import { asCallId, type CallId, type SessionEvent } from "#harness";
 
-/** The ids by which a session's tool calls are told apart, for as long as its log is read. */
+/** Keeps the ids of a session's tool calls unique. */
 export class CallIds {
   readonly #used = new Set<string>();
   #seen = 0;

@@ -19,7 +19,7 @@ export interface ContextEntry {
 type Windowed = Pick<Model, "contextWindow">;
 type DeriveOptions = Partial<Omit<ContentOptions, "seesImages">>;
 
-/** So many events are looked at before others have their turn. */
+/** The number of events read before the event loop gets a turn. */
 const SLICE = 5000;
 
 /**

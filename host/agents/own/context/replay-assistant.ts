@@ -52,7 +52,7 @@ function toPart(block: AssistantBlock): Part[] {
     return [{ type: "thinking", thinking, ...signed, ...(redacted && { redacted }) }];
   }
   const { id, name, args } = block;
-  // What came from JSON goes back as JSON.
+  // The log holds the arguments as the parsed JSON that the vendor sent.
   const call = { type: "toolCall", id, name, arguments: args as ToolCall["arguments"] } as const;
   return [{ ...call, ...(signature && { thoughtSignature: signature }) }];
 }

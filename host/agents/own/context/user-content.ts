@@ -15,7 +15,7 @@ export interface ContentOptions {
   seesImages: boolean;
 }
 
-/** What a message of the user is to the model. */
+/** A user's message as the model gets it. */
 export async function userContent(
   event: SessionEventOf<"message/user" | "steer">,
   { attachments: resolve, userTextRefs, seesImages }: ContentOptions,

@@ -35,7 +35,7 @@ export class FsService {
     return { path, inWorkspace };
   }
 
-  /** The last fence: the call policy has already refused or asked. */
+  /** A second check, should a call get past the policy that refuses or asks the user. */
   assertWritable(input: string, mode: SandboxMode): string {
     const { path, inWorkspace } = this.resolve(input);
     if (mode === "read-only") throw new Error(`拒绝写入 ${path}:当前是只读档`);

@@ -1,4 +1,4 @@
-// Matching never goes back further than to the last wildcard, so that no pattern takes long.
+// Matching backtracks to the last wildcard only, so that no pattern takes exponential time.
 
 /** Stands for any number of characters in a name, or of folders in a path. */
 const ANY = Symbol("any");
@@ -6,7 +6,7 @@ type CharacterTest = (character: string) => boolean;
 type Pattern<Part> = (Part | typeof ANY)[];
 type Name = Pattern<CharacterTest>;
 
-/** More combinations than anybody needs. */
+/** The most patterns that braces may expand to. */
 const MAX_ALTERNATIVES = 500;
 
 /**

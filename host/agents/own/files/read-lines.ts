@@ -61,6 +61,6 @@ function lineOf(pieces: Buffer[], maxBytes: number): string {
   const bytes = Buffer.concat(pieces);
   if (bytes.length <= maxBytes) return bytes.toString();
   const most = maxBytes - Buffer.byteLength(LONG_LINE_MARK);
-  // Half a character at the end is held back.
+  // With `stream`, the decoder leaves out a character that was cut in two.
   return new TextDecoder().decode(bytes.subarray(0, most), { stream: true }) + LONG_LINE_MARK;
 }

@@ -62,7 +62,7 @@ const MAX_EMPTY_RESPONSE_RETRIES = 10;
 /** The number of replies in a row that may be cut off in their tool calls before the run fails. */
 const MAX_CUT_OFF_REPLIES = 5;
 
-/** Carries a run through as many turns as it takes. What the run's failure says is thrown. */
+/** Calls the model and its tools in turns until it has answered. Throws what the user is told of a failure. */
 export async function runLoop(run: Run, deps: LoopDeps): Promise<void> {
   const { runId, signal } = run;
   const { sink } = deps;

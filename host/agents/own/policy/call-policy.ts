@@ -61,7 +61,7 @@ export function decidePolicy(input: PolicyInput): Decision {
       return {
         ...askFor("full-access", "本机没有可用的沙箱,这条命令会不受限地执行"),
         askCode: "no_sandbox",
-        // Who turns to the narrowest mode is asked anew, whatever was allowed before.
+        // Consent from a wider mode doesn't count in read-only mode, where the user is asked again.
         rememberKey:
           mode === "read-only" ? `${NO_SANDBOX_SHELL_KEY}:${mode}` : NO_SANDBOX_SHELL_KEY,
       };

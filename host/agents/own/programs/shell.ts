@@ -36,7 +36,7 @@ const bash = (program: string): Shell => ({
   argv: (command) => [program, "-c", command],
 });
 
-/** Nothing that waits for a key or colours its output. */
+/** Turns off pagers, prompts and colours. */
 const ENV_OVERRIDES = {
   NO_COLOR: "1",
   TERM: "dumb",

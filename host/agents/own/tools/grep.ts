@@ -40,7 +40,7 @@ export function grepTool(rg: Ripgrep): ToolDefinition {
       if ("error" in found) return failure(found.error);
 
       const lines = found.output.split("\n").flatMap((line) => {
-        // A path may hold a colon, but never the zero that ends it here.
+        // A path may hold a colon, but never the NUL byte that ends it here.
         const [file = "", match] = line.split("\0", 2);
         if (match === undefined) return line || [];
         const inRoot = relative(root, file) || file;

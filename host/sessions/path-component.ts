@@ -1,4 +1,4 @@
-/** Whether an id can name a folder: one component of a path, and none of the dots. */
+/** Whether an id can name a folder: a single component of a path, and not "." or "..". */
 export const isPathComponent = (id: string): boolean => !/^\.*$|[/\\:\0]/.test(id);
 
 export function requirePathComponent(sessionId: string): void {

@@ -50,7 +50,7 @@ export class AttachmentStore {
       const text = attachment.kind === "file" ? await this.#textOf(upload) : null;
       if (text?.trim()) await writeFile(join(folder, TEXT), text, { mode: 0o600 });
     } catch (error) {
-      // Half a file would keep a full disk full.
+      // On a full disk, a half-written file left behind would keep it full.
       await rm(folder, { recursive: true, force: true });
       throw error;
     }
@@ -132,7 +132,7 @@ const MAX_NAME_BYTES = 250;
 /** As much of a name's beginning as leaves room for its ending. */
 function shortened(name: string, ending = ""): string {
   const bytes = Buffer.from(name.slice(0, MAX_NAME_LENGTH - ending.length));
-  // A stream's decoder keeps back a character whose end has not arrived.
+  // With `stream`, the decoder leaves out a character that was cut in two.
   return new TextDecoder().decode(bytes.subarray(0, MAX_NAME_BYTES - Buffer.byteLength(ending)), {
     stream: true,
   });

@@ -24,7 +24,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 test("of a file that can't be stored nothing is left to fill the disk", async () => {
   const store = new AttachmentStore(folder, { newId: () => "one" });
-  // In the way of the file's description, which is written last.
+  // A folder where the file's description belongs makes the last write fail.
   mkdirSync(join(folder, chat, "one", "meta.json"), { recursive: true });
   const upload = { name: "a", mime: "", bytes: Buffer.from("a") };
   await expect(store.put(chat, upload)).rejects.toThrow("EISDIR");

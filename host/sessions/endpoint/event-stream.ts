@@ -34,7 +34,7 @@ export async function eventStream(
     else if (!isWriting) write().catch(() => {});
   }
 
-  /** The window takes each piece before the next one is made. */
+  /** With backpressure: the next piece is made once the window has taken this one. */
   async function write(): Promise<void> {
     isWriting = true;
     for (let next = waiting.shift(); next; next = waiting.shift()) {
@@ -81,7 +81,7 @@ export async function eventStream(
   });
 }
 
-/** A connection can break between two events of one step, so only the last of them says how far the window has come. */
+/** Only the last event of a step has an id: if the connection breaks earlier, the window gets the whole step again. */
 function framesOf(events: readonly UiEvent[]): string {
   const last = events.length - 1;
   return events

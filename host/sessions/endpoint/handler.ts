@@ -114,7 +114,7 @@ function decodeId(segment = ""): string {
   }
 }
 
-/** The window takes each piece before the next one is made. */
+/** With backpressure: the next piece is made once the window has taken this one. */
 const jsonAnswer = (value: unknown) =>
   new Response(ReadableStream.from(jsonPieces(value)).pipeThrough(new TextEncoderStream()), {
     headers: { "content-type": "application/json" },

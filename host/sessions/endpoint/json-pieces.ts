@@ -2,7 +2,7 @@ import { setImmediate } from "node:timers/promises";
 
 const PIECE = 64 * 1024;
 
-/** The JSON of plain data in pieces. That of a long conversation takes long: others have their turn between. */
+/** The JSON of plain data in pieces, so that a long conversation doesn't hold the event loop. */
 export async function* jsonPieces(value: unknown): AsyncGenerator<string> {
   let piece = "";
   for (const part of partsOf(value)) {
@@ -10,7 +10,7 @@ export async function* jsonPieces(value: unknown): AsyncGenerator<string> {
     if (piece.length < PIECE) continue;
     yield piece;
     piece = "";
-    // A window on this computer takes all that it is given at once.
+    // A reader on this computer is always ready, so `yield` alone would let nothing else run.
     await setImmediate();
   }
   if (piece) yield piece;

@@ -49,7 +49,7 @@ export function createMethods(options: MethodsOptions): Methods {
     return options.models;
   };
 
-  /** All or none, before anything is said to an agent. */
+  /** The attachments of a message; one that is missing fails the call before an agent hears of it. */
   async function sent(sessionId: SessionId, ids: readonly AttachmentId[]): Promise<Attachment[]> {
     const attachments: Attachment[] = [];
     for (const id of ids) {

@@ -22,7 +22,7 @@ const MAY_BE_SAID = `body NOT GLOB '{"type":"t*'`;
 export const CONVERSATION_INDEX = `CREATE INDEX IF NOT EXISTS events_conversation
   ON events (session_id, seq) WHERE ${MAY_BE_SAID}`;
 
-/** Whether an event is of one of the types in `@types`; without "tool/" and "turn/" the index serves. */
+/** Whether an event is of one of the types in `@types`; the index serves unless "tool/" or "turn/" is asked for. */
 export const hasType = (types: readonly string[]): string =>
   `${EVENT_TYPE} IN (SELECT value FROM json_each(@types))
    ${types.some((type) => type.startsWith("t")) ? "" : `AND ${MAY_BE_SAID}`}`;

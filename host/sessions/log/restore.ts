@@ -33,7 +33,7 @@ export function prepareRestoredSessions(
   const rewritten = `${path}.rewritten`;
   const database = openDatabase(rewritten);
   try {
-    // After a failure the copy is thrown away.
+    // No journal is needed: after a failure the copy is thrown away.
     database.exec(
       "PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA trusted_schema = OFF",
     );
@@ -48,8 +48,8 @@ export function prepareRestoredSessions(
 }
 
 /**
- * Takes the rows of the given file into tables of our own. Under a stranger's definitions SQLite could pass over
- * what is written, now or whenever the user takes a permission back.
+ * Copies the rows of the given file into tables of our own. Triggers or constraints of a forged file could make
+ * SQLite drop what is written, here or later when the user takes a permission back.
  */
 function rewrite(
   database: SqlDatabase,
@@ -81,7 +81,7 @@ function rewrite(
       addEvent.run(id, seq, now, seq === 1 ? null : seq - 1, JSON.stringify(body));
     }
   }
-  // What is left of a deleted session has its folder removed, wherever a stranger's id leads.
+  // Events without a session count as a deleted one's, whose folder is removed: a forged id could name any folder.
   database.exec("DELETE FROM events WHERE session_id NOT IN (SELECT session_id FROM sessions)");
 }
 

@@ -148,7 +148,7 @@ export class SqliteSessionStorage {
     return changes > 0;
   }
 
-  /** The deleted sessions of whose logs something is left. It goes from log to log, not from event to event. */
+  /** The deleted sessions of whose logs something is left. A loose index scan: one step for each log, not each event. */
   deletedSessions(): SessionId[] {
     return this.#database
       .prepare<{ id: SessionId }>(

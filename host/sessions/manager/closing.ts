@@ -29,7 +29,7 @@ export async function deleteSession(sessions: Sessions, id: SessionId): Promise<
   await removeRest(sessions, id, header.cwdManaged);
 }
 
-/** The log goes last: while it is whole, an exit may have left the files too. */
+/** The log goes last: after an exit, what is left of it makes the next start finish the deletion. */
 async function removeRest(sessions: Sessions, deleted: SessionId, hasOwnFolder: boolean) {
   await sessions.attachments?.removeSession(deleted);
   if (hasOwnFolder && !sessions.closing) await removeManagedFolder(sessions, deleted);

@@ -64,7 +64,7 @@ interface StreamedReply {
   reasoning: string;
 }
 
-/** One loaded session. Whoever waits reads it anew before writing. */
+/** One loaded session. After an `await`, read its fields again before writing. */
 export interface LiveSession {
   readonly sessions: Sessions;
   readonly id: SessionId;

@@ -9,7 +9,7 @@ import { append, revisionOf, take } from "./log-writer.ts";
 import { closingEvents } from "./recovery.ts";
 import { unloadRested } from "./unloading.ts";
 
-/** So few that the window's other requests don't wait, however long the tools' outputs are. */
+/** Events read at once: so few that other requests don't wait, however long the tools' outputs are. */
 const SLICE = 100;
 
 /** The session in memory. Its log is read once, whoever asks. */
@@ -17,7 +17,7 @@ export async function load(sessions: Sessions, sessionId: SessionId): Promise<Li
   if (sessions.closing) throw new SessionNotFoundError(sessionId);
   const loaded = sessions.loaded.get(sessionId);
   if (loaded) {
-    // The last used stands last.
+    // The map is in order of use, for `unloadRested`.
     sessions.loaded.delete(sessionId);
     sessions.loaded.set(sessionId, loaded);
     return loaded;

@@ -83,7 +83,7 @@ export function broadcastRun(live: LiveSession): void {
   sendUnstored(live, { type: "run_updated", revision: revisionOf(live), run: runView(live) });
 }
 
-/** Sends what no stored event tells: no revision says from now on that a window has seen everything. */
+/** Sends a change that the log doesn't hold. A window that missed it can't tell by its revision and needs a snapshot. */
 export function sendUnstored(live: LiveSession, event: UiEvent): void {
   live.completeSince = Infinity;
   send(live, [event]);
@@ -92,7 +92,7 @@ export function sendUnstored(live: LiveSession, event: UiEvent): void {
 function send(live: LiveSession, news: UiEvent[]): void {
   if (news.length === 0) return;
   live.outbox.push(news);
-  // A listener caused this: it comes after what the listeners are being told.
+  // Called by a listener: the loop that is telling the listeners sends this next.
   if (live.outbox.length > 1) return;
   for (let next = live.outbox[0]; next; next = live.outbox[0]) {
     deliver(live, next);

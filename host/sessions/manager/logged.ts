@@ -1,4 +1,4 @@
-/** Does what must not disturb whoever caused it: a failure is only logged. */
+/** Does work whose failure must not reach the caller: it is only logged. */
 export function logged(failure: string, work: () => void): void {
   try {
     work();

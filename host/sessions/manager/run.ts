@@ -28,8 +28,8 @@ export interface RunMessage extends UserMessage {
 }
 
 /**
- * Answers when the run stands in the log; it goes on by itself. `read` gives the message and is asked
- * again when the run is written: a queued one may have changed meanwhile.
+ * Resolves when the run's start is logged; the run goes on in the background. `read` gives the message and
+ * is called again before that: a queued one may have changed meanwhile.
  */
 export async function startRun(live: LiveSession, read: () => RunMessage): Promise<RunId> {
   storeEnd(live);

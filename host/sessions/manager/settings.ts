@@ -6,7 +6,7 @@ import { append, broadcastHeader, updateHeader } from "./log-writer.ts";
 
 const atOnce: AppliesNextTurn = { appliesNextTurn: false };
 
-/** An agent that is still being opened was given the settings of before. */
+/** Waits for an agent that is being opened: it was given the old settings. */
 async function openAgent(live: LiveSession): Promise<ProviderSession | null> {
   await live.opening?.catch(() => {});
   return live.provider;

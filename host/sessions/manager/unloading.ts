@@ -1,7 +1,7 @@
 import type { LiveSession, Sessions } from "./live-session.ts";
 import { isAtWork } from "./open-agent.ts";
 
-/** So many sessions stay loaded, and more only while something holds them: a program may run for weeks. */
+/** The most sessions that stay loaded, unless more are in use: the program may run for weeks. */
 const MOST_LOADED = 30;
 
 /** Lets go of the sessions at rest that were used longest ago; their logs are read again when they are needed. */

@@ -42,7 +42,7 @@ export function answerNotice(
   };
 }
 
-/** They stand behind the run's start, which is near the end of the log. */
+/** Searched from the end of the log, since the run has only just ended. */
 function eventsOfRun(log: readonly SessionEvent[], runId: string): SessionEvent[] {
   const isOfRun = (event: SessionEvent) => "runId" in event && event.runId === runId;
   const start = log.findLastIndex((event) => event.type === "run/started" && isOfRun(event));

@@ -56,7 +56,7 @@ export class Conversation {
     return this.#allowed.has(tool) || this.#allowed.has(callKey(tool, input));
   }
 
-  /** Follows the log; `softOnly` as it was before the event. */
+  /** Follows the log; `softOnly`: memories kept for reference were allowed before this event. */
   add(event: SessionEvent, softOnly: boolean): void {
     if ("attachments" in event && event.type !== "ingest/recorded") {
       for (const attachment of event.attachments) {

@@ -9,8 +9,8 @@ export interface LibraryChange {
 }
 
 /**
- * What changes in the library between a reading and the record of its result, which waits for the results
- * of the calls before it.
+ * Library changes that come after a tool has read and before its result is logged. Results are logged in the
+ * order of the calls, so one may wait for others.
  */
 export class OpenReads {
   /** Each call, with the number of changes that came before it. */

@@ -10,7 +10,7 @@ export interface UserText {
   text: string;
 }
 
-/** From, and up to but without. */
+/** The end is exclusive. */
 type Span = [start: number, end: number];
 
 /** What a model points at in a user's message, as the user wrote it; null when it can't be told for sure. */
@@ -44,7 +44,7 @@ function anchoredSpan(text: string, { startAnchor, endAnchor }: IngestTextSource
   return isSound ? [start, end] : null;
 }
 
-/** Where an anchor stands; -1 unless it stands there alone. Only one that isn't found is looked for loosely. */
+/** The index of an anchor that occurs exactly once, else -1. Without an exact match, punctuation is compared loosely. */
 function uniqueIndex(text: string, anchor: string): number {
   const [place, needle] = text.includes(anchor)
     ? [text, anchor]
@@ -53,7 +53,7 @@ function uniqueIndex(text: string, anchor: string): number {
   return place.includes(needle, index + 1) ? -1 : index;
 }
 
-/** Models mix up quotes and widths of characters. Every character stays at its place. */
+/** Models mix up quotes and widths of characters. Every index stays valid. */
 const withPlainPunctuation = (text: string) =>
   text
     .replace(/[\u201C-\u201F\u2033\u301D\u301E]/g, '"')
@@ -61,7 +61,7 @@ const withPlainPunctuation = (text: string) =>
     .replaceAll("\u3000", " ")
     .replace(/[\uFF01-\uFF5E]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0));
 
-// Each mark is a group of its own, so that a long run of them is read in one way only.
+// Each mark can match in one way only, so that a long run of them causes no catastrophic backtracking.
 const LINE_PREFIX_MARKS = /^[ \t]*(?:[#>][ \t]*|[-*+][ \t]+|\d{1,3}[.)][ \t]+)*[*_`~]*$/;
 const LINE_SUFFIX_MARKS = /^[*_`~]*(?:[:：。.!！?？;；,，、)）」』】》"'”’]+[*_`~]*)?$/;
 

@@ -43,7 +43,7 @@ function instructionsIn(text: string, span?: readonly [number, number]): string 
   };
   const ends = [...new Set([paragraphs[0]!, paragraphs.at(-1)!])].filter(
     (paragraph) =>
-      // A quotation must not swallow an instruction.
+      // An instruction counts even where the model's quotation covers it.
       looksLikeInstruction(paragraph) ||
       (!isMaterial(paragraph) && paragraph.length <= 80 && NEGATED_SAVE.test(paragraph)),
   );

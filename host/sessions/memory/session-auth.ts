@@ -57,7 +57,7 @@ function scopesForMode(provider: string, modeId: string): MemoryScope[] {
 const autoApproves = (provider: string, modeId: string) =>
   MODES[provider]?.unasked.includes(modeId) ?? false;
 
-/** The first three places suffice to tell a text that stands there once from one that doesn't. */
+/** Stops after three hits: callers only ask whether the text occurs exactly once. */
 function findUserText({ userMessages }: Conversation, asked: string): UserTextHit[] {
   const text = asked.trim();
   const hits: UserTextHit[] = [];
@@ -71,7 +71,7 @@ function findUserText({ userMessages }: Conversation, asked: string): UserTextHi
   return hits;
 }
 
-/** A file that was sent in this session, by its id, name or place; nothing that only looks like one. */
+/** A file that was sent in this session, by its exact id, name or path. */
 function findAttachment(
   chat: LinkedChat,
   conversation: Conversation,

@@ -15,7 +15,7 @@ export interface SessionMemory {
   /** Made anew at every loading, and never stored. */
   readonly token: string;
   readonly auth: SessionAuth;
-  /** Follows every stored event in the log's order, from the first; `softOnly` as it was before the event. */
+  /** Follows the log from its first event; `softOnly`: memories kept for reference were allowed before this one. */
   fold(event: SessionEvent, softOnly: boolean): void;
   /** The log was folded, and what an exit had left open is closed. */
   loaded(): void;
@@ -105,7 +105,7 @@ export class MemoryLink {
 }
 
 interface LinkEvents {
-  /** From now on the session can be found by its token, and hears of changes. Answers how it has rested. */
+  /** Registers the session. Returns what it had read when it was unloaded, and whether that still holds. */
   loaded(session: LinkedSession): Resting | undefined;
   answered(notice: () => MemoryAnswerNotice): void;
   closed(session: LinkedSession): void;
@@ -119,7 +119,7 @@ class LinkedSession implements SessionMemory {
   readonly #conversation: Conversation;
   readonly #events: LinkEvents;
   readonly #openReads = new OpenReads();
-  /** Changes that the agent cannot know of, though its reading was recorded after them. */
+  /** Changes that came between a tool's reading and the log entry of its result. */
   #missed: LibraryChange[] = [];
 
   constructor(chat: LinkedChat, events: LinkEvents) {

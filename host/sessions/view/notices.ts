@@ -75,7 +75,7 @@ export function failureNotice(
   const info = modelErrorInfo(error);
   const kind = signedOut ? "auth" : (info.kind ?? "unknown");
   const ownText = info.message ?? error;
-  // A plain sentence of this program says more than the sentence of an unknown failure.
+  // A readable sentence from this program says more than the general one for unknown failures.
   const isSentence =
     info.kind === null &&
     (info.userMessage !== undefined || /[\u4e00-\u9fff]/.test(ownText)) &&

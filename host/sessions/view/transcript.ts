@@ -16,7 +16,7 @@ export class Transcript {
   /** The notice of the compaction under way. */
   compacting: ItemId | null = null;
 
-  // Replacing a value keeps its key's place: the map is the order too.
+  // A map keeps a key's place when its value is replaced, so this also holds the order.
   readonly #items = new Map<ItemId, TranscriptItem>();
   readonly #idsOfRun = new Map<RunId, Set<ItemId>>();
   readonly #toolOfCall = new Map<CallId, ItemId>();

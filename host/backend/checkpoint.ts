@@ -18,7 +18,7 @@ const Checkpoint = z.object({
 });
 export type Checkpoint = z.infer<typeof Checkpoint>;
 
-/** A task belongs to one backend and one access key. The hash names both and gives the key away to nobody. */
+/** A task belongs to one backend and one access key. They are hashed, so that the checkpoint doesn't reveal the key. */
 export function transcriptionOwner(baseUrl: string, key: string): string {
   return createHash("sha256").update(`${baseUrl}\0${key}`).digest("hex");
 }

@@ -103,7 +103,7 @@ class Transcription {
           continue;
         }
         if (!(error instanceof TaskLost) && !isPassing(error)) throw error;
-        // Only the first new beginning is free: a backend that forgets every task must not be flooded.
+        // Only the first restart comes without a pause: a backend that forgets every task must not be flooded.
         if (error instanceof TaskLost && lostTasks++ === 0) continue;
         onStatus?.("reconnecting");
         await this.#sleep(Math.min(POLL_MS * 2 ** retries++, LONGEST_PAUSE_MS));

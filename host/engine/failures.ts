@@ -2,7 +2,7 @@ import { messageOf, oneLine, shorten } from "#text";
 
 export type OverflowKind = "context_overflow" | "output_truncated";
 
-/** The host confirmed that the failure passes: wait and try again. */
+/** The failure is known to be temporary: wait and try again. */
 export class TransientModelError extends Error {
   override name = "TransientModelError";
 }

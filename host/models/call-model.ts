@@ -112,11 +112,11 @@ export async function callModel(call: ModelCall): Promise<ModelCallResult> {
 interface Attempt {
   message: AssistantMessage;
   produced: boolean;
-  /** Why the reply was ended from here, if it was. */
+  /** Why this side cut the reply off, if it did. */
   givenUp: string | null;
 }
 
-/** Several times what any model can say at once; a reply that goes on would fill the memory. */
+/** In characters: several times what any model can say at once. An endless reply would fill the memory. */
 const LONGEST_REPLY = 16_000_000;
 
 async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
@@ -172,11 +172,11 @@ function isOutput(event: AssistantMessageEvent): boolean {
   return "delta" in event && event.delta !== "";
 }
 
-/** Failures are told apart by the status that they begin with. Some wire formats word theirs without. */
+/** Failures are classified by the HTTP status at their start, which some wire formats leave out. */
 const withStatus = (status: number, text: string): string =>
   text.startsWith(String(status)) ? text : `${status}: ${text}`;
 
-/** A `fetch` that reports every sign of life, also those that the client swallows. */
+/** A `fetch` that reports all incoming bytes, also keep-alive events that the client doesn't pass on. */
 function observed(fetch: Fetch, onLife: (response: Response) => void): Fetch {
   return async (input, init) => {
     const response = await fetch(input, init);

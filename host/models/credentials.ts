@@ -31,7 +31,7 @@ abstract class TableStore implements CredentialStore {
     );
   }
 
-  /** A change to nothing removes the entry. */
+  /** A change that returns undefined removes the entry. */
   modify(
     providerId: string,
     change: (current: Credential | undefined) => Promise<Credential | undefined>,
@@ -64,7 +64,7 @@ abstract class TableStore implements CredentialStore {
   }
 }
 
-/** Keys in one enciphered file, read anew by every operation. */
+/** Keys in one encrypted file, read anew by every operation. */
 export class FileCredentialStore extends TableStore {
   readonly #path: string;
   readonly #cipher: Cipher;

@@ -34,7 +34,7 @@ const TOOL_ADDENDUM = "最后必须调用工具 emit_result 返回结果,不要�
 const IMAGE_SYSTEM = "你是 Kestrilon 的整理助手,只按要求输出。";
 const CANCELLED = "已取消";
 
-/** A model that the vendor refuses to force, because it thinks first for example. */
+/** The vendor refuses a forced tool call for this model, for example because it thinks first. */
 class ForceRefused extends Error {}
 
 /** A model as the pipeline's engine: structured results are the arguments of one forced tool call. */

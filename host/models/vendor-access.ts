@@ -202,7 +202,7 @@ function perRegion(store: ModelsStore, { region }: RelayConfig): ModelsStore {
   };
 }
 
-/** Led to another host, `fetch` drops `authorization` but no key that travels under a name of its own. */
+/** Redirected to another host, `fetch` drops the header `authorization`, but would send on a key in any other. */
 const keepingKeys =
   (fetch: Fetch): Fetch =>
   (input, init) => {

@@ -127,7 +127,7 @@ export const BUILTIN_PROVIDERS: readonly BuiltinVendor[] = [
   },
 ];
 
-/** Qwen's pay-as-you-go service, after the client's provider of the same models for subscribers. */
+/** Qwen's pay-as-you-go service, with the models of the client's vendor for subscribers. */
 function dashscopeProvider(): Provider {
   const provider = "dashscope";
   const baseUrl = "https://dashscope.aliyuncs.com/compatible-mode/v1";

@@ -8,7 +8,7 @@ const PERIOD_MS = 300_000;
 /** A sync that is not forced keeps this distance from the start of the one before. */
 const SPACING_MS = 30_000;
 const PAGE_TIMEOUT_MS = 10_000;
-/** How often a list that changes while it is paged through is begun. */
+/** The most attempts at a list that changes while its pages are fetched. */
 const ATTEMPTS = 3;
 
 /** Keeps the stored announcements equal to the backend's list. Only a whole list changes anything. */

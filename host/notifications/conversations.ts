@@ -6,7 +6,7 @@ import type { NotificationInput } from "./store.ts";
 
 type News = Pick<NotificationInput, "kind" | "eventKey">;
 
-/** What an event of a chat means to someone who looks elsewhere. A run that was stopped means nothing. */
+/** What an event of a chat notifies of; null for most events, and for a run that the user stopped. */
 function newsOf(event: UiEvent, profileId: string): News | null {
   if (event.type === "run_updated") {
     const { runId, status } = event.run;

@@ -164,7 +164,7 @@ export class NotificationStore {
     return this.#readAnnouncements("channel = 'announcements'", [], now);
   }
 
-  /** Deletes what tells of the things on the screen. */
+  /** Deletes the notifications of what is on the screen. */
   readContext({ profileId }: NotificationScope, context: NotificationContext): string[] {
     const { conversationId, sourceId, page, settingsView, reviewSourceId } = context;
     const shown = [conversationId, sourceId, page, settingsView, reviewSourceId];

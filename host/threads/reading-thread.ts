@@ -59,7 +59,7 @@ export class ReadingThread<Known extends Questions> {
     return (await answer) as ReturnType<Known[Name]>;
   }
 
-  /** Whether the library's questions may still keep something from earlier ones. */
+  /** Whether the library's thread is running, with what its questions may have kept from earlier ones. */
   isRunning(store: SqliteStoreImpl): boolean {
     return this.#channels.has(store);
   }

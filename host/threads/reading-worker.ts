@@ -22,7 +22,7 @@ parentPort!.on("message", ({ id, name, values, locale }: ReadingRequest & { id: 
   }
 });
 
-/** Between questions the connection holds no transaction, so it keeps no old state in the write-ahead log. */
+/** Between questions the connection holds no transaction, so it never keeps the write-ahead log from being reset. */
 function openLibrary(): SqliteStoreImpl {
   const db = openDatabase(path, { readOnly: true });
   db.exec("PRAGMA busy_timeout = 5000; PRAGMA cache_size = -16000");
@@ -33,7 +33,7 @@ function send(message: WorkerAnswer<unknown>, transfer: ArrayBuffer[] = []): voi
   parentPort!.postMessage(message, transfer);
 }
 
-/** An answer that is only bytes moves to the host without a copy; the question must not keep them. */
+/** An answer that is only bytes is transferred, not copied; the question must not use them afterwards. */
 function ownBuffer(answer: unknown): ArrayBuffer[] {
   const isWhole = answer instanceof Uint8Array && answer.byteLength === answer.buffer.byteLength;
   return isWhole ? [answer.buffer as ArrayBuffer] : [];

@@ -28,7 +28,7 @@ export class WorkerStopped extends Error {
   }
 }
 
-/** Starts a thread that reads much and keeps little: what it is done with leaves its memory soon. */
+/** A small young generation makes garbage collection run often, for threads that read much and keep little. */
 export function startWorker(script: string | URL, workerData: object): Worker {
   const resourceLimits = { maxYoungGenerationSizeMb: 4 };
   return new Worker(script, { workerData, resourceLimits, execArgv: [] });

@@ -12,7 +12,7 @@ export type SemanticCandidate = {
   nodeId: string;
   tier: Tier;
   refs: MemberRef[];
-  /** The keys of the members when the group's clock last began. Absent: those of `refs`. */
+  /** The keys of the members at the time of `stableSince`. Absent: those of `refs`. */
   baseline?: string[];
   stableSince: string;
   materialized: boolean;

@@ -72,7 +72,7 @@ async function organizeTier(pass: Pass, tier: Tier): Promise<void> {
   await embedMissing(pass, missingCount, (done) => pass.onPhase(phase, done, missingCount));
 
   const { steps, unclaimed } = await cycle.ask("planTier");
-  // The whole list is stored before any wait for the model, so that no group loses its clock to a failure.
+  // The whole list is stored before any wait for the model, so that a failure doesn't restart a group's days.
   await storeCandidates(cycle, tier, []);
   const written: string[] = [];
   for (const [step, { isNew, size, isUnchanged }] of steps.entries()) {

@@ -67,7 +67,7 @@ export function planTier(groups: SemanticGroup[], history: TierHistory, rules: R
 
   for (const group of groups) {
     const owner = oldTopics.get(group.ownerId ?? "");
-    // A stray member must not take a topic away from the others on the strength of the retained ones.
+    // The retained members count for a topic's largest group only, or one stray member could take the topic over.
     const backing = owner && largest.get(owner.nodeId) === group ? owner.retained.length : 0;
     if (group.members.length + backing < floor || group.minCosine < rules.minConfidence) continue;
     const keys = group.members.map(({ ref }) => memberKey(ref));
@@ -86,7 +86,7 @@ export function planTier(groups: SemanticGroup[], history: TierHistory, rules: R
       nodeId,
       tier,
       refs: group.members.map(({ ref }) => ref),
-      // The host writes the whole list at once, so only a waiting group that has drifted lists its members twice.
+      // The list is stored as one value, so a second list of members stands only where it is needed.
       ...(kept && !topic && change > 0 && { baseline }),
       stableSince,
       materialized: topic !== undefined,

@@ -3,7 +3,7 @@ const TOKENS = 8;
 /** The most items that are visited in one bucket, and the most that a search returns. */
 export const MOST_NEAR = 64;
 
-/** Finds the items whose vectors probably point the same way as another, by their strongest dimensions. */
+/** An index for approximate nearest neighbours: vectors are alike when their strongest dimensions are the same. */
 export class SignBuckets<Item> {
   readonly #buckets = new Map<number, Set<Item>>();
   readonly #tokensOf = new Map<Item, number[]>();

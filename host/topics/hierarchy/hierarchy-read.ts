@@ -21,7 +21,7 @@ export class HierarchyRead<Member extends MemberOutline = SemanticMember> {
   readonly rules: Rules;
   readonly context: HitContext;
   readonly #readMembers: ReadMembers<Member>;
-  /** Null: gone, or not for the graph's eyes. */
+  /** Null: gone, or not readable here. */
   readonly #members = new Map<string, Member | null>();
   readonly #states = new Map<string, TopicState | null>();
   readonly #refs = new Map<string, MemberRef[]>();

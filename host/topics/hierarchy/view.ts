@@ -92,7 +92,7 @@ export function shownTopic(
 /** The topics that the user sees, in the order of the view. */
 export function shownTopics(read: TopicsRead): ShownTopic[] {
   const topicIds = read.topicIds();
-  // Memories first and all at once: the gate of a topic then finds its members judged.
+  // Memories are read first and in bulk: a topic's access check then finds those of its members cached.
   const ofTier2 = topicIds.filter((topicId) => read.stateOf(topicId)?.tier !== 1);
   const refs = ofTier2.flatMap((topicId) => read.refsOf(topicId));
   const { graph, memory } = read.store;

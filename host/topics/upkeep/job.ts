@@ -25,7 +25,7 @@ export function reconcileHierarchyAfterIngest(
   if (work.holds > 0) return Promise.reject(alreadyRunning());
   if (work.job) return Object.assign(work.job, { dirty: true, deps, opts }).ended;
   if (!work.isOperating) work.progress = initialProgress();
-  // It begins a turn later, so that the requests of this turn make one cycle.
+  // Begins in the next turn of the event loop, so that all requests of this turn share one cycle.
   const job: HierarchyJob = {
     dirty: true,
     deps,

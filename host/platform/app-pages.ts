@@ -2,8 +2,8 @@
 export const PAGE_ADDRESS = "http://kestrilon.localhost/index.html";
 
 /**
- * Where the window begins: the browser prepares itself for the page's site, and gets no answer until the
- * host shows the page. Whoever did answer here would not be taken for the page.
+ * The address that the window opens with. It lies on the page's own site, so that the browser has a process
+ * for it ready, and is never answered: the host shows the page instead. An answer would not count as the page.
  */
 export const WAITING_ADDRESS = new URL("/waiting", PAGE_ADDRESS).href;
 

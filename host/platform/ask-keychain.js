@@ -5,7 +5,7 @@ import { Entry } from "@napi-rs/keyring";
 
 /** @param {string | undefined} question "probe", "read" or "create" */
 function answer(question) {
-  // Under another name, nothing that was enciphered before could be read.
+  // Under another name, nothing that was encrypted before could be read.
   const entry = new Entry("kestrilon-desktop", "kestrilon", { linux: { store: "secret-service" } });
   if (question === "probe") return "";
   if (question === "create" && !entry.getSecret()) entry.setSecret(randomBytes(32));

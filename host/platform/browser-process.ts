@@ -37,7 +37,7 @@ function flags(options: BrowserOptions): string[] {
     "--hide-crash-restore-bubble",
     "--disable-search-engine-choice-screen",
     `--proxy-server=127.0.0.1:${deadEnd}`,
-    // Browsers ask no proxy for the names of this computer, but the waiting address is to end there too.
+    // By default browsers bypass the proxy for loopback addresses, but the waiting address has to go through it.
     "--proxy-bypass-list=<-loopback>;localhost;127.0.0.1;[::1]",
     "--disable-background-networking",
     "--disable-component-update",

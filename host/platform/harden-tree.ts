@@ -2,7 +2,7 @@ import { chmodSync, lstatSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 
-/** So long may one slice of the walk hold everything else up. */
+/** The longest that the walk holds the event loop at a time, in milliseconds. */
 const HOLD_MS = 8;
 
 export interface HardenCounts {

@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { join } from "node:path";
 
-/** Keeps the program's one secret key for its user; whatever the program stores is enciphered with it. */
+/** Keeps the program's one secret key for its user. The program encrypts credentials with it. */
 export interface Keychain {
   /** Whether this system has a keychain that answers. */
   isAvailable: () => Promise<boolean>;

@@ -49,8 +49,8 @@ export async function openWindow(
     devTools.send(method, params, page.session);
   const { origin } = new URL(options.pages.indexUrl);
 
-  // All is sent at once, and the browser obeys in this order: its window stands sooner than an answer
-  // would come back.
+  // All calls are sent without waiting for answers, since each would delay the window. The browser carries
+  // them out in this order.
   const bridging = openBridge(page, options.bridge, options, (url) =>
     options.onRefused(url, "new window"),
   );
@@ -81,7 +81,7 @@ export async function openWindow(
     devTools.send("Target.setDiscoverTargets", { discover: true }),
   ];
   const shown = navigation.show(options.route);
-  // A page that began after the host took hold of it has waited for this.
+  // A page that was created after the host had attached waits for this.
   void call("Runtime.runIfWaitingForDebugger").catch(() => {});
   const [bridge] = await Promise.all([bridging, scripts, navigation.guarded, shown, ...settings]);
 

@@ -138,8 +138,8 @@ export async function openBridge(
   const config = JSON.stringify({ ...setup, devTools: devToolsAllowed });
   await Promise.all([
     devTools.send("Runtime.enable", {}, session), // Without it the binding does not exist.
-    // Nor does anyone ask for the places where the page makes its errors: to find them, the browser would
-    // parse every script once more as it starts.
+    // Nobody reads the stack traces of the page's errors: to capture them, the browser would parse every
+    // script once more as it starts.
     devTools.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }, session).catch(() => {}),
     devTools.send("Runtime.addBinding", { name: BINDING }, session),
     devTools.send(

@@ -61,7 +61,7 @@ export function guardNavigation(
   });
 
   let isOwnPage = false;
-  /** "Back" could lead to the browser's first page, or to an address that was left again. */
+  /** The history holds a page that isn't the program's own, to which "Back" could lead. */
   let hasStranger = true;
   // Addresses like blob: are shown without a request, so they are left again.
   devTools.on("Page.frameNavigated", ({ frame: { id, url } }) => {

@@ -9,7 +9,7 @@ export function preferredLanguages(
     try {
       return platform === "darwin" ? macLanguages() : windowsLanguages();
     } catch {
-      // That of dates and numbers is often the same.
+      // The language of dates and numbers is a good guess.
       return [Intl.DateTimeFormat().resolvedOptions().locale];
     }
   }

@@ -11,7 +11,7 @@ export class KeyLostError extends Error {
   override name = "KeyLostError";
 }
 
-/** Tells keys apart and nothing about them. */
+/** A fingerprint of a key, which reveals nothing of the key itself. */
 function nameOf(key: Buffer): Buffer {
   return createHash("sha256").update(MARK).update(key).digest().subarray(0, KEY_NAME_BYTES);
 }

@@ -1,4 +1,4 @@
-/** The characters that make up most of a text, by the first and second byte of each. Equals are told by the order. */
+/** Whether two bytes are a common character in an encoding. In a tie, the first encoding wins. */
 const USUAL: Record<string, (first: number, second: number) => boolean> = {
   gb18030: (first, second) =>
     second > 0xa0 && (isIn(first, 0xb0, 0xd7) || isIn(first, 0xa1, 0xa3) || first === 0xa9),
@@ -8,7 +8,7 @@ const USUAL: Record<string, (first: number, second: number) => boolean> = {
   "windows-1251": (first, second) => first > 0xbf && second > 0xdf,
 };
 
-/** So many characters tell the encoding of any text. */
+/** The number of characters that is enough to tell the encoding. */
 const ENOUGH = 10_000;
 
 const isIn = (byte: number, from: number, to: number) => byte >= from && byte <= to;

@@ -6,8 +6,8 @@ const SIMPLIFIED = new Map(
 );
 
 /**
- * The text with the characters simplified of which words of saying, thinking and doing are made: for rules
- * that look for such words, not for readers. Its length stays.
+ * Replaces the traditional characters of common words for saying, thinking and doing by simplified ones, for
+ * rules that look for such words, not for readers. The text's length stays.
  */
 export function withSimplifiedWords(text: string): string {
   return text.replace(/[\u4e00-\u9fff]/g, (character) => SIMPLIFIED.get(character) ?? character);

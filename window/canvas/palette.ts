@@ -1,6 +1,6 @@
 import { useTheme, type Theme } from "#window/lib";
 
-/** A canvas can't read the theme's variables. `dimc` and the fonts agree with ui/theme.css. */
+/** A canvas can't read the theme's variables. `dimc`, the dimensions' colours, and the fonts agree with ui/theme.css. */
 export interface CanvasPalette {
   text: string;
   mute: string;

@@ -10,7 +10,7 @@ const ARROWS = [
 ];
 
 test("the arrow keys lead from every spot to every other", () => {
-  // Scattered without chance, crowded towards one corner.
+  // Scattered the same way in every run, and crowded towards one corner.
   const spots = Array.from({ length: 60 }, (_, index): Spot => ({
     id: String(index),
     name: "",

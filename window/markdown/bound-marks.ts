@@ -11,7 +11,7 @@ type State = (code: number | null) => State | undefined;
 /** The parser makes one context for each text that can hold marks. */
 const marksIn = new WeakMap<object, number>();
 
-/** Asked before all that reads a mark: after too many, the rest of the line is taken as it stands. */
+/** Tried before all other constructs that begin with a mark: after too many, the rest of the line is plain text. */
 const rest = {
   name: "restOfLine",
   tokenize(this: object, effects: Effects, ok: State, nok: State): State {

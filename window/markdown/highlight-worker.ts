@@ -17,7 +17,7 @@ export interface HighlightRequest {
   from: number;
 }
 
-/** A longer line has no colours: some grammars take the square of its length, and all other code waits. */
+/** A longer line has no colours: some grammars take quadratic time, and all other code waits. */
 const LONGEST_LINE = 5000;
 
 const highlighter = createHighlighter({
@@ -26,7 +26,7 @@ const highlighter = createHighlighter({
   engine: createJavaScriptRegexEngine({ forgiving: true }),
 });
 
-/** Where a text that grows can be gone on with: behind its complete lines. */
+/** The grammar's state behind a text's complete lines, from which a longer version of the text goes on. */
 interface Place {
   language: string;
   text: string;

@@ -37,7 +37,7 @@ const KEPT_BLOCKS = 500;
 
 function rawParts(block: string): RawPart[] {
   const parts = parsedBlocks.get(block) ?? rawPartsIn(parser.parse(block));
-  // The map's order is that of the last use.
+  // The map begins with the block that was used longest ago.
   parsedBlocks.delete(block);
   parsedBlocks.set(block, parts);
   if (parsedBlocks.size > KEPT_BLOCKS) parsedBlocks.delete(parsedBlocks.keys().next().value!);

@@ -1,4 +1,4 @@
-// A control's variant wins over its size: a variant that has its own side space keeps it.
+// A button's variant wins over its size, so a variant with its own horizontal padding keeps it.
 
 const hoverable = "disabled:pointer-events-auto disabled:cursor-default";
 const quiet = "rounded-[3px] h-auto border-0 p-0 font-normal text-ink/65";

@@ -14,7 +14,7 @@ const extensions = {
   video: ["mp4", "mov", "mkv", "webm", "avi"],
 };
 
-/** What a file looks like in the interface; a conversation is never told by its name. */
+/** What a file looks like in the interface; a conversation can't be recognised by its name. */
 export type FileFamily = keyof typeof extensions | "conversation" | "file";
 
 const familyOf = new Map(

@@ -19,7 +19,7 @@ export function lazily<Props extends object>(fetchPart: () => Promise<ComponentT
         () => setPart(() => fetched),
         (error: unknown) =>
           setPart(() => {
-            throw error; // While drawing, so that it is told in place of the page.
+            throw error; // While React renders, so that the error boundary shows it.
           }),
       );
     }, [Part]);

@@ -16,7 +16,7 @@ const hasNoFocus = () => document.activeElement === document.body;
 function placeOf(element: HTMLElement): Place {
   const around: Place["around"] = [];
   for (let one: Element = element; one.parentElement; one = one.parentElement) {
-    // What lies beside the page itself is no neighbour: dialogs do.
+    // Dialogs lie beside the page itself and are no neighbours.
     if (one.parentElement === document.body) break;
     around.push({ element: one, siblings: [one.nextElementSibling, one.previousElementSibling] });
   }

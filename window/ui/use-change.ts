@@ -11,7 +11,7 @@ export function useChange<Variables = void, Result = void>(
   change: (variables: Variables) => Promise<Result>,
   onError: (error: unknown) => void = toastError,
 ) {
-  // `isPending` changes with the next drawing, too late for a double click.
+  // `isPending` changes with the next render, too late for a double click.
   const isRunning = useRef(false);
   const { mutate, isPending } = useMutation({
     mutationFn: change,

@@ -35,12 +35,12 @@ export function decodeText(bytes: Uint8Array, { isCut = false } = {}): string {
 
 /** The place in a page's head, or in the first line of an XML file, that names its encoding. */
 const DECLARATION = /<(?:meta\s[^>]*charset|\?xml\s[^>]*encoding)\s*=\s*["']?([\w-]+)/i;
-/** Declared where nobody thought of it: not UTF-8 after all, or the default of Western programs. */
+/** Declarations that prove nothing: UTF-8, which it isn't after all, and what Western programs declare by default. */
 const TELLS_NOTHING = /^(?:utf|iso-8859-1$|latin1$|us-ascii$|windows-1252$)/i;
 
 /**
- * Of a text read as UTF-8: how much isn't ASCII, how much could not be read, and how much is surely right,
- * since two characters of three bytes in a row hardly ever come about by chance.
+ * For a text decoded as UTF-8, the number of characters that aren't ASCII, that could not be decoded, and that
+ * are surely right: two characters of three bytes in a row hardly ever come about by chance.
  */
 function survey(text: string): { foreign: number; damaged: number; sure: number } {
   let [foreign, damaged, sure] = [0, 0, 0];

@@ -13,7 +13,7 @@ const ENOUGH = 10_000;
 
 const isIn = (byte: number, from: number, to: number) => byte >= from && byte <= to;
 
-/** Which of the encodings from before Unicode a text has: that in which most of it is usual characters. */
+/** Guesses a text's legacy encoding: the one in which most of its characters are common ones. */
 export function guessEncoding(bytes: Uint8Array): string {
   if (isWestern(bytes)) return "windows-1252";
   let best = { encoding: "gb18030", count: 0 };

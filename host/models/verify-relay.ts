@@ -41,7 +41,7 @@ interface Reply {
   body: Record<string, unknown> | null;
 }
 
-/** The relay's judge of extracted results. A refusal that will not pass soon spares it for a while. */
+/** The relay's judge of extracted results. After a refusal that won't pass soon, it isn't asked for a while. */
 export function createVerifyRelayClient(options: VerifyRelayOptions): Verifier {
   const {
     baseUrl,

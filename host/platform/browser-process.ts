@@ -93,7 +93,7 @@ function removeForeignLock(lock: string): void {
 export interface BrowserProcess {
   options: BrowserOptions;
   devTools: DevTools;
-  /** Settles when the browser obeys, and fails when it never will. */
+  /** Settles when the browser takes commands, and fails when it never will. */
   answers(): Promise<void>;
   /** Settles when the browser has ended, for whatever reason. */
   ended: Promise<void>;

@@ -36,7 +36,7 @@ function openBridge({ name, binding, receiver, members, values, pages, devTools 
   };
   Object.defineProperty(window, name, { value: build(members, values), enumerable: true });
 
-  // The operating system's notifications are the page's own.
+  // The page shows the operating system's notifications, through the browser.
   const notices = new Map();
   const showNotice = ({ id, title, body }) => {
     const tell = ({ type }) => send({ notice: { id, type } });

@@ -23,7 +23,7 @@ export function keepFormulas(text: string): string {
   );
 }
 
-// A citation whose end is on its way, and a formula in \[…\].
+// A citation, and a formula in \[…\], whose end is still on its way.
 const OPEN_MARK = /\[\[(?:e|ev|ev:[\w-]*\]?)?$/;
 const OPEN_FORMULA = /\\\[(?:(?!\\\])[^])*$/;
 

@@ -10,7 +10,7 @@ interface SyntaxNode {
 const COMPLETED_LINK = /\]\(streamdown:[\w-]+\)$/;
 const MARK = new RegExp(`<(${EV_HREF}[^<>]+)>`);
 
-/** The parser has read nothing in it, so its citations are told apart here. */
+/** The parser leaves HTML as one text, so the citations in it are found here. */
 function withMarks(html: string) {
   const children = html
     .split(MARK)

@@ -71,7 +71,7 @@ export class ClaudeProcess {
       }
       this.kill(new ExitError(messages(claudeText).exited));
     } catch (error) {
-      // "Terminated" would read as a broken connection.
+      // The word "terminated" would be classified as a broken connection.
       const isKilled = messageOf(error).includes("process terminated by signal");
       this.kill(isKilled ? new ExitError(messages(claudeText).exited) : (error as Error));
     }

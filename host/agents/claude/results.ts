@@ -44,11 +44,11 @@ export function contextWindowOf(modelUsage: unknown, model: string | null): numb
   return typeof window === "number" && window > 0 ? window : null;
 }
 
-/** Claude Code reports what a whole conversation has cost, also after resuming it; the log takes differences. */
+/** Claude Code reports the total cost of a conversation, also after resuming it; the log holds the cost of each turn. */
 export class CostMeter {
   #total = 0;
 
-  /** Begins at what the log holds of the conversation that is resumed, if any. */
+  /** Begins at the sum that the log holds for the resumed conversation, if any. */
   constructor(events: readonly SessionEvent[], resumed: string | null) {
     let isResumed = false;
     for (const event of events) {

@@ -43,7 +43,7 @@ export class Steering {
   follow(message: SDKMessage): void {
     if (message.type === "assistant" && !message.parent_tool_use_id) {
       this.#isToolStarting = false;
-      // The blocks of a streamed reply come one by one, and that reply was begun without the messages.
+      // A block of a streamed reply tells nothing: the reply may have begun before the messages were sent.
       if (!this.#isStreaming && !message.error) this.#settle();
     }
     if (message.type !== "stream_event" || message.parent_tool_use_id) return;

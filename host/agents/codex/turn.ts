@@ -20,7 +20,7 @@ export class Turn {
   readonly #over = new AbortController();
   /** Resolves when Codex has named the turn; to null when the run ended without one. */
   readonly #started = Promise.withResolvers<{ thread: Thread; id: string } | null>();
-  /** By turn id: a completion may be read before the answer that names the turn is taken in. */
+  /** By turn id: a turn's completion may be handled before the answer that tells its id. */
   readonly #completions = new Map<unknown, PromiseWithResolvers<Fields>>();
   /** Steering messages that Codex has accepted and the model has not got yet. */
   readonly #steers = new Set<{ text: unknown; onReceived(): void }>();

@@ -20,7 +20,7 @@ export interface KestrilonOptions {
   };
   skills?: readonly Skill[];
   guards?: readonly Guard[];
-  /** How patiently the model is called. */
+  /** Retries and time limits of the model calls. */
   policy?: Partial<CallPolicy>;
   /** In place of the prompt's rules about the memory. */
   preamble?: string;

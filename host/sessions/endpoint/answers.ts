@@ -21,7 +21,7 @@ export const httpText = defineMessages(
   },
 );
 
-/** An answer that a byte route gives instead of what was asked for. */
+/** An error answer of the routes that serve files and take uploads. */
 export class Refusal extends Error {
   readonly status: number;
 

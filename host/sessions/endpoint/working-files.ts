@@ -60,7 +60,7 @@ export async function listWorkingFolder(
   };
 }
 
-/** Neither broken links nor what is neither file nor folder is listed. */
+/** Broken links, pipes and devices are not listed. */
 function entryOf(name: string, found: Stats | null): FileTreeEntry[] {
   if (found?.isDirectory()) return [{ name, kind: "dir", size: null, mtime: found.mtimeMs }];
   if (found?.isFile()) return [{ name, kind: "file", size: found.size, mtime: found.mtimeMs }];

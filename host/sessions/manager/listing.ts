@@ -44,7 +44,7 @@ function activityOf(live: LiveSession): SessionActivity {
   return { status: live.view.run.status, waiting: waiting?.request.kind ?? null };
 }
 
-/** Windows ask for the whole list every few seconds. */
+/** Cached, since windows ask for the whole list every few seconds. */
 function restingItem(sessions: Sessions, stored: SessionHeader): SessionListItem {
   const { resting, storage } = sessions;
   const known = resting.get(stored.sessionId);

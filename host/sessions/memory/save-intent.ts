@@ -15,7 +15,7 @@ export function ingestDenied(
     saveIntent(instructionsIn(message.text, message === quoted ? span : undefined));
 
   let intent = intentIn(current);
-  // The message of the moment decides; where it says nothing, the one that the text comes from.
+  // The latest message decides; where it says nothing, the one that the text comes from.
   if (intent === "none" && quoted && quoted !== current) intent = intentIn(quoted);
   if (typeof intent === "string") return null;
   return `用户在消息里说了「${intent.refused.trim()}」,这次没有沉淀。如果用户确实要保存,先向用户确认;不要换一种方式(text / 别的消息)绕过。`;

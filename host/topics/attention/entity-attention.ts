@@ -82,7 +82,7 @@ function locatedIdentity(sourceId: string, chunkId: string, span: { start: numbe
   return `mention:${sourceId}:${chunkId}:${span.start}:${span.end}`;
 }
 
-/** Null for a mention without a place in a record where places were found. */
+/** Null for a mention that names only its record, where the record's text has shown the places already. */
 function identityOf(event: AttentionEvent, { scannedSources }: Tally): string | null {
   const { kind, sourceId = "", chunkId, span, sessionId, runId } = event;
   if (kind === "research") return `research:${sessionId}:${runId}`;

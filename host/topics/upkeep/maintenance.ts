@@ -45,7 +45,7 @@ export function startGraphMaintenance(
     isLooking = true;
     const pause = delay;
     delay = intervalMs;
-    // What fails now, for want of the sentence model say, is tried again soon, and then ever later.
+    // Exponential backoff, for example while the sentence model is missing.
     await look().catch(() => (delay = Math.min(delay, 2 * pause + 1)));
     isLooking = false;
     if (!signal.aborted) timer = next();

@@ -42,7 +42,7 @@ export async function runProcess(options: ProcessOptions): Promise<ProcessResult
     cwd,
     env,
     stdio: ["ignore", "pipe", "pipe"],
-    // A group of its own can be ended as a whole.
+    // A process group of its own can be killed as a whole.
     detached: process.platform !== "win32",
     windowsHide: true,
   });
@@ -81,7 +81,7 @@ export async function runProcess(options: ProcessOptions): Promise<ProcessResult
     clearTimeout(timer);
     signal.removeEventListener("abort", onAbort);
     if (!killed) forget?.();
-    // What the program has left running would die at its next output if nobody read on. What comes is dropped.
+    // Programs that it left running would block or die at their next output if nobody read it. It is dropped.
     for (const stream of [child.stdout, child.stderr]) stream.removeAllListeners("data").resume();
   }
 }

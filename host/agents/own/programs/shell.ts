@@ -9,7 +9,7 @@ export interface Shell {
   argv(command: string): string[];
 }
 
-/** On Windows the bash of Git: the one on the search path mostly leads into another system. */
+/** On Windows, Git's bash: the one on the search path mostly belongs to WSL and runs commands in Linux. */
 export function detectShell(
   platform: NodeJS.Platform = process.platform,
   env: NodeJS.ProcessEnv = process.env,

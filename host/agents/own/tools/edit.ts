@@ -63,14 +63,14 @@ function decode(bytes: Uint8Array): string | null {
 
 const withLineFeeds = (text: string) => text.replaceAll("\r\n", "\n");
 
-/** Where a position of the text with line feeds alone lies in the text itself. */
+/** Maps an index in the text whose line ends are all "\n" to the index in the text itself. */
 function positionIn(text: string, position: number): number {
   let at = position;
   for (let i = text.indexOf("\r\n"); i >= 0 && i < at; i = text.indexOf("\r\n", i + 2)) at++;
   return at;
 }
 
-/** How the lines of a stretch end; where it holds none, how those of the text do. */
+/** The line end of a stretch of the text, or of the whole text when the stretch is a single line. */
 function lineEnd(text: string, start: number, end: number): "\n" | "\r\n" {
   const stretch = text.slice(start, end);
   return (stretch.includes("\n") ? stretch : text).includes("\r\n") ? "\r\n" : "\n";

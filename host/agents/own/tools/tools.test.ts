@@ -79,7 +79,7 @@ test("an edit leaves every other byte as it was", async () => {
   const gb = file("gb.txt", chinese);
   await call("read", { path: gb });
   expect(await call("edit", { path: gb, oldText: "a", newText: "b" })).toMatch(/^! .*不是 UTF-8/);
-  // What "read" could not tell would be lost for good.
+  // Characters that "read" could not decode would be lost for good.
   expect(await call("write", { path: gb, content: "\ufffd\nb\n" })).toMatch(/^! .*不是 UTF-8/);
   expect(readFileSync(gb)).toEqual(chinese);
 });

@@ -29,7 +29,7 @@ export const writeTool = defineTool({
     if (freshness === "changed") {
       return failure(`${name} 在你读过之后被改动了:重新 read 再决定怎么写`);
     }
-    // What could not be read must not be written back in place of what is there.
+    // The replacement characters that "read" has shown must not overwrite what it could not decode.
     if (content.includes("\ufffd") && freshness === "fresh" && !isUtf8(await readFile(path))) {
       return failure(notUtf8(name));
     }

@@ -83,7 +83,7 @@ function stepsFor(question: string): Steps {
   return question === QUESTIONS.waiting ? CORRECTING : CITING;
 }
 
-function turnOf({ body }: VendorRequest): Turn {
+export function turnOf({ body }: VendorRequest): Turn {
   const messages = body.messages as { role: string; content: string | { text?: string }[] }[];
   const texts = messages.map(({ content }) =>
     Array.isArray(content) ? (content[0]?.text ?? "") : content,
@@ -106,7 +106,7 @@ function keywordsOf(question: string): string {
     .join(" ");
 }
 
-function hitsIn(output: string): Hit[] {
+export function hitsIn(output: string): Hit[] {
   return (parseObject(output)?.["hits"] ?? []) as Hit[];
 }
 

@@ -76,7 +76,7 @@ export async function openSample({ hasSentenceModel, env, ...options }: SampleOp
   };
 }
 
-async function show(page: Page, address: Address): Promise<void> {
+export async function show(page: Page, address: Address): Promise<void> {
   const search = new URLSearchParams();
   for (const [key, value] of Object.entries(address)) {
     search.set(key, typeof value === "string" ? value : JSON.stringify(value));

@@ -12,7 +12,7 @@ const OPTIONS: axe.RunOptions = {
 
 /**
  * Meanwhile whatever pulses stands at its faintest, and whatever appears is there. A button that an
- * open panel covers in part may be small: it is whole again when the panel closes.
+ * open panel covers in part may be too small to press: closing the panel uncovers it.
  */
 const CHECK = `(async () => {
   const pulses = [];
@@ -29,8 +29,9 @@ const CHECK = `(async () => {
   for (const pulse of pulses) pulse.play();
 
   const isInPanel = ({ target }) => document.querySelector(target[0])?.closest("[role=dialog]");
-  const isUnderPanel = ({ any }) =>
-    any.some(
+  const isUnderPanel = (node) =>
+    !isInPanel(node) &&
+    node.any.some(
       ({ data, relatedNodes }) =>
         data?.messageKey === "partiallyObscured" && relatedNodes.every(isInPanel),
     );

@@ -133,7 +133,13 @@ test.each<[string, string | Uint8Array, string, string, string]>([
     "plain_text",
   ],
   ["s.srt", "1\n00:00:01,5 --> 00:00:02,25\n你好\n", "s", "你好", "plain_text"],
-  ["s.vtt", cues("今天去海边", "好的。", "走吧"), "s", "今天去海边 好的。走吧", "plain_text"],
+  [
+    "s.vtt",
+    cues("{\\an8}今天去海边", "好的。", "走\\N吧"),
+    "s",
+    "今天去海边 好的。走 吧",
+    "plain_text",
+  ],
 ])("%s becomes text", async (name, content, title, text, docFormat) => {
   expect(await docsOf(name, content)).toEqual([{ filename: name, title, text, docFormat }]);
 });

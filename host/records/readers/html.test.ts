@@ -17,6 +17,7 @@ test.each<[string, string]>([
   ],
   [table("<p>b</p><div>b2</div>"), "a | b b2\nc | d"],
   ["<ruby>漢<rt>かん</rt>字<rp>(</rp><rt>じ</rt><rp>)</rp></ruby>", "漢字"],
+  ["<details><summary>a</summary>b</details>", "a\n\nb"],
   ["<ul><li>x</li><li>y</li></ul><p>  z\u00a0 </p>", "x\ny\n\nz"],
   ['<a title="a > b" href=x>link</a> 1 < 2', "link 1 < 2"],
   ['<a title="open>text</a> more <b>text</b>', "text more text"],

@@ -10,7 +10,7 @@ const TABLE_PARTS = new Set(["thead", "tbody", "tfoot", "tr"]);
 const BLOCKS = new Set(
   (
     "p div h1 h2 h3 h4 h5 h6 blockquote pre section article table ul ol hr " +
-    "figure figcaption dl dd dt"
+    "figure figcaption dl dd dt details summary caption address center legend option"
   ).split(" "),
 );
 

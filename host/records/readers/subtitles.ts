@@ -67,9 +67,13 @@ function voices(body: string): { speaker: string | null; text: string }[] {
 
 const CHARACTERS: Record<string, string> = { nbsp: " ", amp: "&", lt: "<", gt: ">" };
 
+/** Tags, and the codes by which fan translations place their lines: "{\an8}". */
+const MARKUP = /<[^<>]*>|\{\\[^{}]*\}/g;
+
 function cleanText(text: string): string {
   return text
-    .replace(/<[^<>]*>/g, "")
+    .replace(MARKUP, "")
+    .replaceAll("\\N", "\n")
     .replace(/&(nbsp|amp|lt|gt);/g, (_, name: string) => CHARACTERS[name]!)
     .split("\n")
     .map((line) => line.trim())

@@ -147,7 +147,7 @@ async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
     for await (const event of stream) {
       noBytes.refresh();
       noEvents.refresh();
-      if (event.type === "toolcall_start") nameCalls(event.partial);
+      if (event.type === "toolcall_start") ensureCallIds(event.partial);
       produced ||= isOutput(event);
       if ("delta" in event) length += event.delta.length;
       if (length > LONGEST_REPLY) giveUp(text.endless);
@@ -157,9 +157,9 @@ async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
     if (refusal && message.errorMessage) {
       message.errorMessage = withStatus(refusal, message.errorMessage);
     }
-    nameCalls(message);
-    settleCounts(message.usage);
-    settleCounts(message.usage.cost);
+    ensureCallIds(message);
+    repairCounts(message.usage);
+    repairCounts(message.usage.cost);
     return { message, produced, givenUp };
   } finally {
     clearTimeout(noBytes);
@@ -193,7 +193,7 @@ function observed(fetch: Fetch, onLife: (response: Response) => void): Fetch {
 }
 
 /** Calls are told apart by their ids, which some vendors leave empty or repeat within a reply. */
-function nameCalls({ content }: AssistantMessage): void {
+function ensureCallIds({ content }: AssistantMessage): void {
   const seen = new Set<string>();
   for (const part of content) {
     if (part.type !== "toolCall") continue;
@@ -203,7 +203,7 @@ function nameCalls({ content }: AssistantMessage): void {
 }
 
 /** A vendor's count that is no number counts as 0, and so does the cost computed from it. */
-function settleCounts(counts: Record<string, unknown> | AssistantMessage["usage"]): void {
+function repairCounts(counts: Record<string, unknown> | AssistantMessage["usage"]): void {
   for (const [name, count] of Object.entries(counts)) {
     const isBroken = name !== "cost" && count !== undefined && !Number.isFinite(count);
     if (isBroken) Object.assign(counts, { [name]: 0 });

@@ -97,7 +97,7 @@ export function createPipelineEngine({ models, model, policy }: EngineOptions): 
         return askForResult(input, parameters);
       });
       // The value that was refused helps the user to judge the model.
-      const object = input.schema.parse(withoutHabits(resultOf(message)), { reportInput: true });
+      const object = input.schema.parse(withoutQuirks(resultOf(message)), { reportInput: true });
       return { object, usage: usage(message, startedAt) };
     },
 
@@ -188,7 +188,7 @@ function resultOf(message: AssistantMessage): unknown {
 }
 
 /** Many models write null for a field that they leave out, and some a long list as its JSON text. */
-function withoutHabits(result: unknown): unknown {
+function withoutQuirks(result: unknown): unknown {
   if (!isObject(result)) return result;
   const fields = Object.entries(result).map(([name, value]) => {
     const isListText = typeof value === "string" && /^\s*\[\s*[{\]]/.test(value);

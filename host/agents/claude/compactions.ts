@@ -58,7 +58,7 @@ export class Compactions {
       this.#complete(runId, system.compact_error || messages(claudeText).compactFailed);
     }
     // The status that ends a compaction comes before the counts, so the end waits for what follows it.
-    else if (this.#counts || goesOn(message)) this.#complete(runId, null);
+    else if (this.#counts || isModelActivity(message)) this.#complete(runId, null);
   }
 
   #followManual(message: SDKMessage): void {
@@ -82,4 +82,5 @@ export class Compactions {
   }
 }
 
-const goesOn = ({ type }: SDKMessage) => ["stream_event", "assistant", "result"].includes(type);
+const isModelActivity = ({ type }: SDKMessage) =>
+  ["stream_event", "assistant", "result"].includes(type);

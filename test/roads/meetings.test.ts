@@ -69,8 +69,12 @@ test("the code on the page pairs; killed before its acknowledgement, a meeting i
   await press("Generate pairing code");
   expect(await readCode()).toBe("plovik://pair?code=K7Q2-M9XD");
   expect(service.device).toMatchObject({ deviceName: "Kestrilon", profileId: "default" });
+  const failure = page.getByRole("main").getByRole("alert");
+  await press("Generate a new code"); // Refused, since the first one still holds.
+  await failure.waitFor();
   service.scan();
   await says("+86 138****0042");
+  await failure.waitFor({ state: "detached" });
 
   service.fault = (step) => (step === "ack" ? 503 : undefined);
   service.deliver(meeting());

@@ -2,8 +2,15 @@ import { Pencil } from "lucide-react";
 import { memo, useState, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { DictionaryCard } from "#api";
-import { errorText } from "#window/lib";
-import { Button, confirm, GhostIconButton, Section, Skeleton, toast } from "#window/ui";
+import {
+  Button,
+  confirm,
+  GhostIconButton,
+  ReadFailure,
+  Section,
+  Skeleton,
+  toast,
+} from "#window/ui";
 import { meaningAnswer } from "./cards.ts";
 import { useAnswerDictionary, useRemoveDictionary } from "./changes.ts";
 import { DictionaryEditForm } from "./edit-form.tsx";
@@ -21,12 +28,7 @@ export function ConfirmedDictionary({ query = "" }: { query?: string }) {
 
   function body(): ReactNode {
     if (isPending) return [0, 1].map((bar) => <Skeleton key={bar} className="h-8" />);
-    if (error)
-      return (
-        <p role="alert" className="text-[12px] leading-5 text-error">
-          {t("common:loadFailed")}: {errorText(error)}
-        </p>
-      );
+    if (error) return <ReadFailure error={error} />;
     if (!cards.length)
       return note(
         query

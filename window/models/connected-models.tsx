@@ -1,6 +1,5 @@
 import { useTranslation } from "react-i18next";
 import {
-  readFailedAgain,
   refreshModelCatalog,
   useAgentModels,
   useAgents,
@@ -8,7 +7,7 @@ import {
   useModelPrefs,
   useProviders,
 } from "#window/lib";
-import { Button, ErrorState, Section, toastError } from "#window/ui";
+import { Button, ReadFailure, Section, toastError } from "#window/ui";
 import { DefaultModelCard } from "./default-model-card.tsx";
 import { saveDefaultModel, type ModelChoice } from "./model-changes.ts";
 import { providerOf, RELAY_ID } from "./model-ids.ts";
@@ -32,7 +31,7 @@ const pick = (choice: ModelChoice) => void saveDefaultModel(choice).catch(toastE
 
 /** The default model, and the vendors that can be used. */
 export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedModelsProps) {
-  const { t } = useTranslation(["model", "common"]);
+  const { t } = useTranslation("model");
   const { data: providers, error } = useProviders();
   const prefsQuery = useModelPrefs();
   const prefs = prefsQuery.data?.prefs;
@@ -50,12 +49,7 @@ export function ConnectedModels({ expanded, onExpand, added, onAdd }: ConnectedM
       <SecureStorageNotice />
       <Section title={t("modelAccess.defaultModel")} help={t("modelAccess.defaultModelHelp")}>
         {unread ? (
-          <ErrorState
-            variant="inline"
-            title={t("common:loadFailed")}
-            error={unread.error}
-            onRetry={readFailedAgain}
-          />
+          <ReadFailure error={unread.error} />
         ) : (
           <DefaultModelCard
             {...candidates}

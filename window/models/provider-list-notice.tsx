@@ -1,13 +1,13 @@
 import { useTranslation } from "react-i18next";
-import { readFailedAgain, useProviders } from "#window/lib";
-import { ErrorState } from "#window/ui";
+import { useProviders } from "#window/lib";
+import { ReadFailure } from "#window/ui";
 
 /** Stands in place of the vendors while their list is on its way or can't be read. */
 export function ProviderListNotice() {
   const { t } = useTranslation("common");
   const { error } = useProviders();
   return error ? (
-    <ErrorState variant="inline" title={t("loadFailed")} error={error} onRetry={readFailedAgain} />
+    <ReadFailure error={error} />
   ) : (
     <p className="text-[12px] text-hint">{t("loading")}</p>
   );

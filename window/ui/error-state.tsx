@@ -1,6 +1,6 @@
 import { useId, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { classifyErrorState, explanationOf } from "#window/lib";
+import { classifyErrorState, explanationOf, readFailedAgain } from "#window/lib";
 import { Button } from "./button.tsx";
 import { classes } from "./classes.ts";
 import { ErrorDetails } from "./error-details.tsx";
@@ -80,6 +80,14 @@ export function ErrorState({
       </Button>
       <ErrorDetails error={error} />
     </section>
+  );
+}
+
+/** In place of one part of a page that could not be read. Another try reads all that failed with it. */
+export function ReadFailure({ error }: { error: unknown }) {
+  const { t } = useTranslation("common");
+  return (
+    <ErrorState variant="inline" title={t("loadFailed")} error={error} onRetry={readFailedAgain} />
   );
 }
 

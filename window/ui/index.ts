@@ -14,7 +14,7 @@ export { ConfirmHost } from "./confirm-host.tsx";
 export { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "./dialog.tsx";
 export { EmptyState } from "./empty-state.tsx";
 export { ErrorDetails } from "./error-details.tsx";
-export { AppError, ErrorState } from "./error-state.tsx";
+export { AppError, ErrorState, ReadFailure } from "./error-state.tsx";
 export { extensionOf, fileFamilyOf, type FileFamily } from "./file-family.ts";
 export { useFileChooser } from "./file-chooser.tsx";
 export { FileTypeIcon } from "./file-type-icon.tsx";

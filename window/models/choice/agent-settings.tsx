@@ -1,8 +1,7 @@
 import { Check, ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { readFailedAgain } from "#window/lib";
-import { Button, ErrorState, ModelBrandIcon } from "#window/ui";
+import { Button, ModelBrandIcon, ReadFailure } from "#window/ui";
 import { GroupView } from "./group-view.tsx";
 import { selectionIn, type ActiveModel, type ModelGroup } from "./model-groups.ts";
 import { SourceLabel } from "./source-label.tsx";
@@ -10,7 +9,7 @@ import { useActiveModel, useModelGroups } from "./use-model-groups.ts";
 
 /** Agent, model and thinking level of new chats, chosen by vendor. */
 export function AgentSettings() {
-  const { t } = useTranslation(["model", "common"]);
+  const { t } = useTranslation("model");
   const { groups, isDetecting, error, isStale } = useModelGroups();
   const active = useActiveModel(groups);
   // The group stays known after it is closed: its row takes the focus back.
@@ -26,14 +25,7 @@ export function AgentSettings() {
     return <p className="min-h-48.5 text-[12px] text-hint">{t("agentSettings.detectingCli")}</p>;
   return (
     <div className="space-y-2 text-[12px]">
-      {error && (
-        <ErrorState
-          variant="inline"
-          title={t("common:loadFailed")}
-          error={error}
-          onRetry={readFailedAgain}
-        />
-      )}
+      {error && <ReadFailure error={error} />}
       {isStale && <p className="text-error">{t("modelAccess.defaultStale")}</p>}
       {!error && groups.every(({ unavailable }) => unavailable) && (
         <p className="text-hint">{t("modelAccess.connectFirst")}</p>

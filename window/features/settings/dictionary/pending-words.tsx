@@ -10,9 +10,8 @@ import {
   useSkipDictionaryCards,
   waitingRecords,
 } from "#window/dictionary";
-import { errorText } from "#window/lib";
-import { Button, Checkbox, classes, Skeleton } from "#window/ui";
-import { Failure, Hint } from "../page-parts.tsx";
+import { Button, Checkbox, classes, ReadFailure, Skeleton } from "#window/ui";
+import { Hint } from "../page-parts.tsx";
 
 const isSkippable = (card: DictionaryCard) => waitingRecords(card).length > 0;
 
@@ -41,7 +40,7 @@ export const PendingWords = memo(function PendingWords({ search }: { search: str
       : undefined;
 
   function body(): ReactNode {
-    if (error) return <Failure>{t("readFailed", { message: errorText(error) })}</Failure>;
+    if (error) return <ReadFailure error={error} />;
     if (!data) return [0, 1, 2].map((bar) => <Skeleton key={bar} className="h-9" />);
     if (!cards.length) return <Hint>{t("pendingEmpty")}</Hint>;
     if (!shown.length) return <Hint>{t("noMatch", { q: search })}</Hint>;

@@ -1,9 +1,12 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
-import { loadLocale } from "#window/lib";
+import { loadLocale, setServerInfo } from "#window/lib";
 import { EmptyBoxState, OfflineState } from "./index.ts";
 
-beforeAll(() => loadLocale("en"));
+beforeAll(async () => {
+  await loadLocale("en");
+  setServerInfo({ origin: "http://127.0.0.1:9", token: "token", home: "/" });
+});
 afterEach(cleanup);
 
 test("the empty box hands on every choice of files, and gives way to the kite without records", () => {

@@ -44,7 +44,11 @@ test("only the window's own frame on the program's page is answered", async () =
   ];
   for (const sender of strangers)
     await expect(answer("kestrilon:server-info", [], sender)).rejects.toThrow("forbidden");
-  expect(await answer("kestrilon:server-info", [], page)).toEqual({ ...server, home: homedir() });
+  expect(await answer("kestrilon:server-info", [], page)).toEqual({
+    ...server,
+    home: homedir(),
+    transcribes: true,
+  });
   open = null;
   await expect(answer("kestrilon:server-info", [], page)).rejects.toThrow("local server 尚未启动");
 });

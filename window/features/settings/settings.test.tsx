@@ -238,7 +238,8 @@ test.each([
   await press(/^DeepSeek/);
   type("API key", "secret");
   act(() => tellStatus(status));
-  expect(screen.getByText(notice)).toBeTruthy();
+  // Above the list of vendors, and under the field itself.
+  expect(screen.getAllByText(notice)).toHaveLength(2);
   expect(await button("Save")).toHaveProperty("disabled", true);
 
   // An endpoint may need none.

@@ -67,9 +67,19 @@ test("a run asks first, never counts down, and its outcome stays with its librar
         analyzed: 12,
         stale: true,
         engineKind: "api",
-        provider: "zai",
+        provider: "custom-attic12345",
         model: "m1",
       });
+    if (url.endsWith("/rpc")) {
+      const own = {
+        id: "custom-attic12345",
+        name: "Attic",
+        baseUrl: "http://127.0.0.1:9",
+        models: [],
+      };
+      const prefs = { defaultModel: null, defaultThinkingOptionId: null, endpoints: [own] };
+      return Response.json({ result: { prefs } });
+    }
     return url.endsWith("/status")
       ? Response.json({ running: true, progress: { percent: percents.shift() } })
       : result.promise;
@@ -85,7 +95,7 @@ test("a run asks first, never counts down, and its outcome stays with its librar
 
   fireEvent.click(screen.getByTestId("run"));
   expect(await after(100)).toBe("confirm");
-  screen.getByText(/^12 nodes will be sent to m1 via Zhipu/);
+  screen.getByText(/^12 nodes will be sent to m1 via Attic/);
   fireEvent.click(screen.getByText("Start"));
   expect([await after(100), await after(1500), await after(1500)]).toEqual([
     "running | 40",

@@ -12,10 +12,10 @@ const PATTERNS: { kind: CredentialKind; pattern: RegExp; isValid?: (match: strin
     { kind: "aws_access_key", pattern: /\bAKIA[A-Z0-9]{16}\b/g },
     { kind: "chinese_id", pattern: /\b\d{17}[\dXx]\b/g, isValid: isValidChineseId },
     { kind: "bank_card", pattern: /\b\d{13,19}\b/g, isValid: isValidLuhn },
-    // As cards print it.
+    // As cards print it. The longer ones of China have a fifth group.
     {
       kind: "bank_card",
-      pattern: /(?<![\d-])\d{4}([ -])\d{4}\1\d{4}\1\d{4}(?![\d-])/g,
+      pattern: /(?<![\d-])\d{4}([ -])\d{4}\1\d{4}\1\d{4}(?:\1\d{3})?(?![\d-])/g,
       isValid: isPrintedCard,
     },
     {

@@ -1,5 +1,6 @@
 // A backup and its verification beside restic, and what becomes of a file with changed bytes.
-// Run: npm run bench -- backup [chunks] [megabytes of originals]
+// Run: npm run bench -- backup [chunks] [megabytes of originals] [small files]
+// With small files, nothing but a working folder that is full of them.
 import { execFile, spawnSync } from "node:child_process";
 import { randomBytes, randomInt } from "node:crypto";
 import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
@@ -9,6 +10,7 @@ import { promisify } from "node:util";
 import { backupCodeOf } from "#backup";
 import { createSqliteStore, openDb } from "#store";
 import { backupDesk } from "#test/backup-desk";
+import { flushTree } from "../host/backup/files.ts";
 import { generateLibrary } from "./generate-library.ts";
 import { watched } from "./watched.ts";
 
@@ -99,6 +101,34 @@ async function changeBytes(times: number): Promise<void> {
   console.log("files with one changed byte:", outcomes);
 }
 
-for (const size of [250, 1000]) await memoryFor(size);
-await measure();
-await changeBytes(40);
+/** A working folder such as a project with its packages; each file has some two kilobytes. */
+async function manySmallFiles(count: number): Promise<void> {
+  using desk = backupDesk({
+    exclusive: (task) =>
+      watched("  the library is closed", () => task({ open: nothing, close: nothing })),
+  });
+  const { backups, file, outside, workspace } = desk;
+  const folders = Math.ceil(count / 10);
+  for (let folder = 0; folder < folders; folder++) {
+    const path = join(workspace, "chat/node_modules", `${folder % 500}`, `${folder}`);
+    mkdirSync(path, { recursive: true });
+    for (let each = 0; each < 10; each++) {
+      writeFileSync(join(path, `${each}.js`), randomBytes(1024).toString("hex"));
+    }
+  }
+  const copy = join(outside, "copy");
+  await watched("yardstick, cp -r", () => promisify(execFile)("cp", ["-r", workspace, copy]));
+  await watched("yardstick, flushing as many files", () => flushTree(copy));
+  await watched("prepare", () => backups.prepare());
+  await watched("save", () => backups.save(file, undefined, false));
+  const { token } = await watched("verify", () => backups.preview(file));
+  await watched("restore", () => backups.apply(token));
+}
+
+const smallFiles = Number(process.argv[4] ?? 0);
+if (smallFiles > 0) await manySmallFiles(smallFiles);
+else {
+  for (const size of [250, 1000]) await memoryFor(size);
+  await measure();
+  await changeBytes(40);
+}

@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -22,6 +23,7 @@ import { newPartialPath } from "./archive/partial-file.ts";
 import { framed, prefixOf } from "./archive/prefix.ts";
 import { backupCodeOf } from "./error.ts";
 import type { BackupManifest } from "./manifest.ts";
+import { copyAhead, gather } from "./snapshot/gather.ts";
 import { validateSnapshot } from "./restore/validate-snapshot.ts";
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
@@ -123,6 +125,39 @@ test("an original that is edited after the check spoils no backup: saving asks f
     "backup_source_changed",
   );
   expect(existsSync(desk.file)).toBe(false);
+});
+
+test("working files that change before the library has closed are saved as they are then", () => {
+  using desk = backupDesk();
+  const { userData, data, harness, workspace, outside } = desk;
+  const at = (name: string) => join(workspace, name);
+  const profile = { id: "default", name: "Mine", createdAt: "", data, harness, workspace };
+  const layout = { userData, appVersion: "1", profiles: [profile], currentId: "default" };
+  const names = ["kept", "edited", "removed", "tool", "file", "folder/a"];
+  for (const name of names) put(at(name), "old");
+  const ahead = copyAhead(layout, outside, Infinity);
+  expect([...ahead.keys()]).toHaveLength(names.length);
+
+  for (const name of ["removed", "file", "folder"]) rmSync(at(name), { recursive: true });
+  for (const name of ["edited", "added", "file/a", "folder"]) put(at(name), "newer");
+  chmodSync(at("tool"), 0o755);
+  const { files } = gather(layout, outside, ahead);
+  const saved = files
+    .filter((path) => path.startsWith("profiles"))
+    .toSorted()
+    .map((path) => [
+      path.replace("profiles/default/workspace/", ""),
+      readFileSync(join(outside, path), "utf8"),
+      statSync(join(outside, path)).mode & 0o777,
+    ]);
+  expect(saved).toEqual([
+    ["added", "newer", 0o600],
+    ["edited", "newer", 0o600],
+    ["file/a", "newer", 0o600],
+    ["folder", "newer", 0o600],
+    ["kept", "old", 0o600],
+    ["tool", "old", 0o700],
+  ]);
 });
 
 test.runIf(process.platform === "linux")(

@@ -65,9 +65,9 @@ export class BackupController {
 
   prepare(theme?: BackupTheme): Promise<BackupSummary> {
     return this.#run(async (thread) => {
-      await this.#dropSnapshot();
-      await thread.ask("wake");
+      await this.#dropSnapshot(thread);
       this.#snapshot = await this.#inStage(async (stage) => {
+        await thread.ask("copyAhead", this.#host.layout(), stage);
         await this.#host.exclusive(() =>
           // On a full disk the library could not open again beside the stage.
           orRemoving(stage, () => thread.ask("gather", this.#host.layout(), stage, theme)),
@@ -86,14 +86,14 @@ export class BackupController {
       ensure(summary.complete || allowIncomplete, "backup_incomplete");
       ensure(!this.#isOurs(destination), "backup_destination");
       await thread.ask("save", stage, destination, password);
-      await this.#dropSnapshot();
+      await this.#dropSnapshot(thread);
       return summary;
     });
   }
 
   preview(file: string, password?: string): Promise<BackupPreview> {
     return this.#run(async (thread) => {
-      await this.#dropPreview();
+      await this.#dropPreview(thread);
       return this.#inStage(async (stage) => {
         const verified = await thread.ask("verify", file, stage, password);
         this.#restore = { stage, token: randomUUID() };
@@ -125,7 +125,7 @@ export class BackupController {
         );
         return { rollbackDir, theme };
       } finally {
-        await this.#dropPreview();
+        await this.#dropPreview(thread);
       }
     });
   }
@@ -167,16 +167,16 @@ export class BackupController {
     return orRemoving(stage, () => fill(stage));
   }
 
-  async #dropSnapshot(): Promise<void> {
+  async #dropSnapshot(thread?: BackupThread): Promise<void> {
     const kept = this.#snapshot;
     this.#snapshot = null;
-    if (kept) await removeStage(kept.stage);
+    if (kept) await removeStage(kept.stage, thread);
   }
 
-  async #dropPreview(): Promise<void> {
+  async #dropPreview(thread?: BackupThread): Promise<void> {
     const kept = this.#restore;
     this.#restore = null;
-    if (kept) await removeStage(kept.stage);
+    if (kept) await removeStage(kept.stage, thread);
   }
 
   /** A backup among the program's own data would be lost with it, or become part of the next one. */
@@ -202,10 +202,11 @@ async function orRemoving<Result>(stage: string, work: () => Promise<Result>): P
   }
 }
 
-async function removeStage(stage: string): Promise<void> {
+async function removeStage(stage: string, thread?: BackupThread): Promise<void> {
   ensure(!isLink(stage), "backup_invalid");
   await removePartialFile(stage);
-  await rm(stage, { recursive: true, force: true });
+  if (thread) await thread.ask("remove", stage);
+  else await rm(stage, { recursive: true, force: true });
 }
 
 function isLink(path: string): boolean {

@@ -1,5 +1,5 @@
-import { createDecipheriv, createHash } from "node:crypto";
-import { createReadStream, createWriteStream } from "node:fs";
+import { createDecipheriv, createHash, hash } from "node:crypto";
+import { createReadStream, createWriteStream, writeFileSync } from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
@@ -8,7 +8,7 @@ import { createGunzip } from "node:zlib";
 import { mkdirPrivate } from "#disk";
 import { parseObject } from "#text";
 import { ensure, failingAs } from "../error.ts";
-import { MEBIBYTE, requireSpace } from "../files.ts";
+import { isSmall, MEBIBYTE, requireSpace } from "../files.ts";
 import {
   BackupManifest,
   bytesOf,
@@ -115,16 +115,23 @@ function checkManifest(manifest: BackupManifest, paths: string[]): void {
 }
 
 async function unpackFile(reader: Reader, entry: BackupEntry, target: string): Promise<void> {
-  const hash = createHash("sha256");
+  const mode = entry.executable ? 0o700 : 0o600;
+  mkdirPrivate(dirname(target));
+  if (isSmall(entry.size)) {
+    const bytes = await buffer(reader.take(entry.size));
+    ensure(hash("sha256", bytes) === entry.sha256, "backup_corrupt");
+    writeFileSync(target, bytes, { flag: "wx", mode });
+    return;
+  }
+  const sum = createHash("sha256");
   async function* content() {
     for await (const bytes of reader.take(entry.size)) {
-      hash.update(bytes);
+      sum.update(bytes);
       yield bytes;
     }
   }
-  mkdirPrivate(dirname(target));
-  await pipeline(content(), newFile(target, entry.executable ? 0o700 : 0o600));
-  ensure(hash.digest("hex") === entry.sha256, "backup_corrupt");
+  await pipeline(content(), newFile(target, mode));
+  ensure(sum.digest("hex") === entry.sha256, "backup_corrupt");
 }
 
 /** Hands out a stream in portions of any size, and never holds more than one of the stream's own. */

@@ -1,12 +1,11 @@
 import { createCipheriv, createHash, randomBytes } from "node:crypto";
-import { createReadStream } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
 import { renameWhenFree } from "#disk";
 import { ensure } from "../error.ts";
-import { flushFolder, MEBIBYTE } from "../files.ts";
+import { contentOf, flushFolder, MEBIBYTE } from "../files.ts";
 import { LONGEST_MANIFEST, type BackupManifest } from "../manifest.ts";
 import { newPartialPath, removePartialFile } from "./partial-file.ts";
 import { derive, framed, LONGEST_PASSWORD, prefixOf } from "./prefix.ts";
@@ -64,14 +63,14 @@ async function* pieces(root: string, manifest: BackupManifest): AsyncGenerator<P
   for (const { path, sha256 } of manifest.entries) {
     const level = IS_PACKED.test(path) ? 0 : 1;
     const hash = createHash("sha256");
-    for await (const bytes of createReadStream(join(root, path), { highWaterMark: MEBIBYTE })) {
+    for await (const bytes of contentOf(join(root, path))) {
       if (piece.size >= PIECE_BYTES || piece.level !== level) {
         yield piece;
         piece = { parts: [], size: 0, level };
       }
-      piece.parts.push(bytes as Buffer);
-      piece.size += (bytes as Buffer).length;
-      hash.update(bytes as Buffer);
+      piece.parts.push(bytes);
+      piece.size += bytes.length;
+      hash.update(bytes);
     }
     // An original has a second name in the library: whoever edits it there would spoil the whole backup.
     ensure(hash.digest("hex") === sha256, "backup_source_changed");

@@ -8,7 +8,7 @@ import { dropTriggers, type SqlDatabase } from "#store";
 import { parseObject } from "#text";
 import { changing, originalsOf } from "../databases.ts";
 import { ensure, failingAs } from "../error.ts";
-import { hashFile } from "../files.ts";
+import { flushTree, hashFile } from "../files.ts";
 import { keptManifest, type BackupManifest } from "../manifest.ts";
 import { DESKTOP_SETTINGS, MODEL_SETTINGS, PAUSE_MARKER, placesOf } from "../paths.ts";
 import { desktopFileOf, prefsFileOf, readSettings } from "../snapshot/settings.ts";
@@ -61,6 +61,8 @@ export async function prepareRestore(
     },
     { source: noPairings, target: targets.pairings },
   ];
+  // Now, while the library is still open: it takes longest of all.
+  for (const { source } of replacements) await flushTree(source);
   return { replacements, theme: BackupTheme.safeParse(theme).data };
 }
 

@@ -46,7 +46,7 @@ export class RestoreTransaction {
   readonly #allowed: readonly string[];
   readonly #pending: string;
 
-  /** Sources must lie in `work`, and only the `allowed` paths are ever replaced. */
+  /** Sources must lie in `work`, on the disk already (see `flushTree`), and only the `allowed` paths are ever replaced. */
   constructor(work: string, rollbackRoot: string, allowed: readonly string[]) {
     this.#work = work;
     this.#root = rollbackRoot;
@@ -159,8 +159,11 @@ function namesOf(target: string, rollbackDir: string, index: number) {
 async function putBeside({ source, prepared }: Operation): Promise<void> {
   mkdirPrivate(dirname(prepared));
   const [from, to] = await Promise.all([stat(source), stat(dirname(prepared))]);
-  if (from.dev === to.dev) await renameWhenFree(source, prepared);
-  else await cp(source, prepared, { recursive: true, errorOnExist: true, force: false });
+  if (from.dev === to.dev) {
+    await renameWhenFree(source, prepared);
+    return;
+  }
+  await cp(source, prepared, { recursive: true, errorOnExist: true, force: false });
   await flushTree(prepared);
 }
 

@@ -5,16 +5,33 @@ import {
   linkSync,
   lstatSync,
   readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
   type Stats,
 } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BackupIssue } from "#api";
 import { mkdirPrivate } from "#disk";
 import { ensure } from "../error.ts";
+import { isSmall } from "../files.ts";
 import { MOST_ENTRIES } from "../manifest.ts";
 import { isArchivePath } from "../paths.ts";
 
-type Planned = { source: string; path: string; size: number; isOriginal: boolean };
+type Planned = {
+  source: string;
+  path: string;
+  stats: Stats;
+  isOriginal: boolean;
+  /** Its copy lies in the stage already. */
+  isAhead: boolean;
+};
+
+/** The stamps of files whose copies lie in the stage already, by their paths there. */
+export type Copied = ReadonlyMap<string, string>;
+
+/** File systems tell times this coarsely: a file may change once more without showing it. */
+const COARSEST_TIME_MS = 2000;
 
 /** What goes into a backup and what can't: first listed, then copied into the stage. */
 export class Collection {
@@ -24,6 +41,12 @@ export class Collection {
   /** By their lower case: other systems don't tell such paths apart. */
   readonly #taken = new Map<string, string>();
   readonly #stamps = new Map<string, string>();
+  readonly #ahead: Copied;
+  #folder = "";
+
+  constructor(ahead: Copied = new Map()) {
+    this.#ahead = ahead;
+  }
 
   get issues(): BackupIssue[] {
     return [...this.#issues.values()];
@@ -31,7 +54,8 @@ export class Collection {
 
   /** What copying will need; originals are only linked. */
   get bytesToCopy(): number {
-    return this.#files.reduce((sum, { size, isOriginal }) => sum + (isOriginal ? 0 : size), 0);
+    const toCopy = this.#files.filter((file) => !file.isOriginal && !file.isAhead);
+    return toCopy.reduce((sum, { stats }) => sum + stats.size, 0);
   }
 
   note(path: string, reason: BackupIssue["reason"]): void {
@@ -50,9 +74,10 @@ export class Collection {
     } else if (!stats.isFile()) {
       this.note(path, stats.isSymbolicLink() ? "symlink" : "unsupported");
     } else if (this.#take(path)) {
-      this.#stamps.getOrInsert(source, stampOf(stats));
+      const isAhead = this.#ahead.get(path) === fullStampOf(stats);
+      if (!isAhead) this.#stamps.getOrInsert(source, stampOf(stats));
       ensure(
-        this.#files.push({ source, path, size: stats.size, isOriginal }) <= MOST_ENTRIES,
+        this.#files.push({ source, path, stats, isOriginal, isAhead }) <= MOST_ENTRIES,
         "backup_too_large",
       );
     }
@@ -78,18 +103,45 @@ export class Collection {
     }
   }
 
+  /** Copies what is listed although it may still change, and answers which copies can be relied on until it does. */
+  copyAhead(stage: string, latest = Date.now() - COARSEST_TIME_MS): Copied {
+    const settled = this.#files.filter(({ stats }) => stats.ctimeMs < latest);
+    for (const file of settled) put(file, this.#place(file, stage));
+    return new Map(settled.map(({ path, stats }) => [path, fullStampOf(stats)]));
+  }
+
   /** Copies what is listed, and answers the paths that are now in the stage. */
   copyInto(stage: string): string[] {
+    this.#removeOutdated(stage);
     const copied = this.#files.filter((file) => {
-      const target = join(stage, file.path);
-      mkdirPrivate(dirname(target));
+      if (file.isAhead) return true;
       ensure(look(file.source), "backup_source_changed");
-      return this.#unlessForbidden(file.path, () => place(file, target));
+      return this.#unlessForbidden(file.path, () => {
+        const target = this.#place(file, stage);
+        // A folder may have lain there before.
+        if (this.#ahead.size > 0) rmSync(target, { recursive: true, force: true });
+        return put(file, target);
+      });
     });
     for (const [source, stamp] of this.#stamps) {
       ensure(stampOf(look(source)) === stamp, "backup_source_changed");
     }
     return copied.map(({ path }) => path);
+  }
+
+  #removeOutdated(stage: string): void {
+    const current = new Set(this.#files.filter(({ isAhead }) => isAhead).map(({ path }) => path));
+    for (const path of this.#ahead.keys()) if (!current.has(path)) rmSync(join(stage, path));
+  }
+
+  /** Where a file goes in the stage; its folder is there then. */
+  #place({ path }: Planned, stage: string): string {
+    const target = join(stage, path);
+    const folder = dirname(target);
+    // The files of a folder follow each other.
+    if (folder !== this.#folder) mkdirPrivate(folder);
+    this.#folder = folder;
+    return target;
   }
 
   /** False for a path that was taken before, and for one that no reader would accept. */
@@ -128,8 +180,11 @@ function stampOf(stats: Stats | null): string {
   return stats ? `${stats.size} ${stats.mtimeMs} ${stats.ino}` : "";
 }
 
+/** Also tells a change that kept the file's time, or its content. A second name for the file changes it too. */
+const fullStampOf = (stats: Stats) => `${stampOf(stats)} ${stats.ctimeMs} ${stats.mode}`;
+
 /** Originals never change, so a second name serves as their copy. */
-function place({ source, isOriginal }: Planned, target: string): true {
+function put({ source, stats, isOriginal }: Planned, target: string): true {
   try {
     if (isOriginal) {
       linkSync(source, target);
@@ -138,7 +193,12 @@ function place({ source, isOriginal }: Planned, target: string): true {
   } catch {
     // Another disk, or one without links.
   }
+  const mode = stats.mode & 0o111 ? 0o700 : 0o600;
+  if (isSmall(stats.size)) {
+    writeFileSync(target, readFileSync(source), { mode });
+    return true;
+  }
   copyFileSync(source, target, constants.COPYFILE_FICLONE);
-  chmodSync(target, lstatSync(target).mode & 0o111 ? 0o700 : 0o600);
+  chmodSync(target, mode);
   return true;
 }

@@ -1,4 +1,4 @@
-import { constants, copyFileSync, existsSync, readdirSync, readFileSync } from "node:fs";
+import { constants, copyFileSync, existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { BackupProfile, type BackupIssue, type BackupTheme } from "#api";
 import { mkdirPrivate, writeFilePrivate } from "#disk";
@@ -18,7 +18,7 @@ import { BackupError, backupCodeOf, ensure } from "../error.ts";
 import { MEBIBYTE, realPath, requireSpace } from "../files.ts";
 import type { BackupLayout, ProfileLayout } from "../layout.ts";
 import { DESKTOP_SETTINGS, isInside, lastSegment, MODEL_SETTINGS, placesOf } from "../paths.ts";
-import { Collection, look } from "./collection.ts";
+import { Collection, look, type Copied } from "./collection.ts";
 import { portableDesktop, portablePrefs } from "./settings.ts";
 
 /** The plain copies in a stage, before anything is checked or measured. */
@@ -33,9 +33,30 @@ export type Gathered = {
 
 export const rawCopyOf = (stage: string, path: string) => join(stage, `${path}.raw`);
 
+/**
+ * Copies the working files while the library is still open: there may be 100,000 of them. What changes until it is
+ * closed is copied again, and so is everything if something is in the way; `gather` tells what.
+ */
+export function copyAhead({ profiles }: BackupLayout, stage: string, latest?: number): Copied {
+  const collection = new Collection();
+  try {
+    for (const { id, workspace } of profiles) collection.tree(workspace, placesOf(id).workspace);
+    requireSpace(stage, collection.bytesToCopy + MEBIBYTE);
+    return collection.copyAhead(stage, latest);
+  } catch {
+    rmSync(join(stage, "profiles"), { recursive: true, force: true });
+    return new Map();
+  }
+}
+
 /** All that must be done while the library is closed: plain copies, and a look that nothing changed meanwhile. */
-export function gather(layout: BackupLayout, stage: string, theme?: BackupTheme): Gathered {
-  const gathering = new Gathering(stage);
+export function gather(
+  layout: BackupLayout,
+  stage: string,
+  ahead: Copied,
+  theme?: BackupTheme,
+): Gathered {
+  const gathering = new Gathering(stage, ahead);
   const { collection, databases } = gathering;
   for (const profile of layout.profiles) gathering.profile(profile);
   requireSpace(stage, collection.bytesToCopy + gathering.databaseBytes + MEBIBYTE);
@@ -60,14 +81,15 @@ export function asSourceFault(cause: unknown): BackupError {
 }
 
 class Gathering {
-  readonly collection = new Collection();
+  readonly collection: Collection;
   readonly databases: Gathered["databases"] = [];
   /** Each database is written once more, compacted. */
   databaseBytes = 0;
   readonly #stage: string;
 
-  constructor(stage: string) {
+  constructor(stage: string, ahead: Copied) {
     this.#stage = stage;
+    this.collection = new Collection(ahead);
   }
 
   profile(profile: ProfileLayout): void {

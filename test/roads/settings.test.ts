@@ -91,7 +91,7 @@ test("the pages lead to each other, and what the user sets is there after a rest
   await page.route("**/export/counts", (route) => route.abort());
   await page.reload();
   await press("Settings");
-  await shows("Couldn't load");
+  await shows("Failed to load");
   await expectCounts(["—", "—", "—"]);
   await page.unrouteAll();
   await press("Retry");

@@ -74,9 +74,11 @@ test.each([
     timelineOf(page);
   await page.getByRole("tab", { name: "Memory" }).click();
 
-  // The timeline opens on the latest memories of the past, and can be walked by keys.
-  await selects("2024");
+  // The timeline opens on the latest memories, and can be walked by keys.
+  await selects("9999");
   await onAxis(0);
+  await canvas.press("PageUp");
+  await selects("2024");
   await canvas.press("ArrowRight");
   await selects("2025");
   await canvas.press("ArrowLeft");
@@ -90,6 +92,8 @@ test.each([
   await page.mouse.up({ clickCount: 2 });
   await selects("9999-01");
   await button("Year").click();
+  await selects("9999");
+  await leapBack();
   await selects("2024");
   await leapBack();
   await selects("0800");
@@ -113,6 +117,7 @@ test.each([
   await selects("0802");
 
   await button("Year").click();
+  await leapBack();
   await drill("2024");
   await selects("2024-04");
   await leapBack();

@@ -3,6 +3,7 @@ import { readlinkSync, existsSync, mkdirSync, rmSync, writeFileSync } from "node
 import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
 import { WAITING_ADDRESS } from "./app-pages.ts";
 import { connectDevTools, type DevTools } from "./devtools.ts";
 import { commandEnvironment } from "./system-command.ts";
@@ -117,6 +118,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
       resolve();
     });
   });
+  const silent = new Promise((resolve) => child.once("close", resolve));
   const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
 
   return {
@@ -129,6 +131,8 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
         await devTools.send("Browser.getVersion");
       } catch {
         child.kill();
+        // Its last words may still be on their way.
+        await Promise.race([silent, wait(1000)]);
         throw new Error(
           `浏览器没能作为窗口启动 · The browser did not start as the window: ${options.program}\n${lastWords}`,
         );

@@ -14,6 +14,7 @@ import {
   type AppWindow,
   type BridgeSender,
   type BrowserProcess,
+  type WindowOptions,
 } from "./index.ts";
 
 const pages = { indexUrl: "http://kestrilon.localhost/index.html", devOrigin: null };
@@ -25,6 +26,41 @@ let otherOrigin: string;
 let browser: BrowserProcess;
 let window: AppWindow;
 let page: Page;
+
+const startProgram = async (program: string, name: string) =>
+  startBrowser({
+    program,
+    folder: join(folder, name),
+    headless: true,
+    deadEnd: await openDeadEnd(),
+    title: "Test",
+    background: "#050A16",
+    width: 1440,
+    height: 900,
+  });
+
+const options: WindowOptions = {
+  pages,
+  pageFolder: folder,
+  devTools: false,
+  bridge: {
+    name: "host",
+    members: {
+      echo: { kind: "request", channel: "echo" },
+      group: {
+        text: { kind: "request", channel: "echo", texts: "text" },
+        onNews: { kind: "push", channel: "news" },
+      },
+    },
+    values: { platform: "test" },
+    async answer(_, args, sender) {
+      callers.push(sender);
+      if (args[0] === "fail") throw Object.assign(new Error("no"), { code: "busy" });
+      return args[0];
+    },
+  },
+  onRefused: (address, how) => refused.push(`${how} ${address}`),
+};
 
 beforeAll(async () => {
   writeFileSync(
@@ -42,38 +78,8 @@ beforeAll(async () => {
   await new Promise<void>((listening) => other.listen(0, "127.0.0.1", listening));
   otherOrigin = `http://127.0.0.1:${(other.address() as AddressInfo).port}`;
 
-  browser = startBrowser({
-    program: testBrowser(),
-    folder: join(folder, "browser"),
-    headless: true,
-    deadEnd: await openDeadEnd(),
-    title: "Test",
-    background: "#050A16",
-    width: 1440,
-    height: 900,
-  });
-  window = await openWindow(browser, {
-    pages,
-    pageFolder: folder,
-    devTools: false,
-    bridge: {
-      name: "host",
-      members: {
-        echo: { kind: "request", channel: "echo" },
-        group: {
-          text: { kind: "request", channel: "echo", texts: "text" },
-          onNews: { kind: "push", channel: "news" },
-        },
-      },
-      values: { platform: "test" },
-      async answer(_, args, sender) {
-        callers.push(sender);
-        if (args[0] === "fail") throw Object.assign(new Error("no"), { code: "busy" });
-        return args[0];
-      },
-    },
-    onRefused: (address, how) => refused.push(`${how} ${address}`),
-  });
+  browser = await startProgram(testBrowser(), "browser");
+  window = await openWindow(browser, options);
   page = await drivePage(join(folder, "browser"));
   await page.waitForURL(pages.indexUrl);
 });
@@ -166,6 +172,15 @@ test("a page that crashed is shown again", async () => {
   await new Promise((crashed) => page.once("crash", crashed));
   const again = await drivePage(join(folder, "browser"));
   await expect.poll(() => again.evaluate(`host.echo("back")`)).toBe("back");
+});
+
+test.each([
+  ["isn't there", "/no/browser", "ENOENT"],
+  // Node knows none of a browser's switches, says so and ends.
+  ["ends at once", process.execPath, "bad option"],
+])("a browser that %s is named with its last words", async (_, program, words) => {
+  const failed = openWindow(await startProgram(program, "failed"), options);
+  await expect(failed).rejects.toThrow(new RegExp(`${program}\\n.*${words}`, "s"));
 });
 
 test("every call came from the window's own frame on its page", () => {

@@ -44,7 +44,10 @@ export async function openWindow(
   options: WindowOptions,
 ): Promise<AppWindow> {
   const { devTools } = browser;
-  const [page] = await Promise.all([firstPage(devTools), browser.answers()]);
+  const taken = firstPage(devTools);
+  taken.catch(() => {}); // When the browser has failed, only the next line says why.
+  await browser.answers();
+  const page = await taken;
   const call = <Method extends string>(method: Method, params: object = {}) =>
     devTools.send(method, params, page.session);
   const { origin } = new URL(options.pages.indexUrl);

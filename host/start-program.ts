@@ -166,7 +166,8 @@ The restore did not finish. Your previous data is kept. Contact support before y
     feed: surroundings.updateFeed ?? desktop.makersFeed(development),
     version: program.version,
     development,
-    isBusy: libraries.hasActiveTasks,
+    mayQuit: async () =>
+      !(await main.holdsUnsent()) && !libraries.hasActiveTasks() && !backups.isBusy,
     restart() {
       // A user who is quitting already gets the new version at the next start.
       if (!closed) process.exitCode = RESTART_CODE;

@@ -53,6 +53,11 @@ export class BackupController {
     );
   }
 
+  /** Whether quitting now would cut off a backup or a restore; the user may also be between two steps. */
+  get isBusy(): boolean {
+    return this.#busy || this.#snapshot !== null || this.#restore !== null;
+  }
+
   /** At the start, before anything is read: takes back a restore that didn't finish, and what the last run left. */
   async recover(): Promise<void> {
     await this.#transaction.recover();

@@ -1,9 +1,10 @@
 import { execFile } from "node:child_process";
-import { cpSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, test } from "vitest";
 import { RESTART_CODE, openFeed } from "#updates";
+import { backupDesk } from "../backup-desk.ts";
 import { sampleProgram } from "../sample/program.ts";
 import { userOf } from "../sample/user.ts";
 import { startFeed, tinyProject, type StandInFeed } from "../stand-in-feed.ts";
@@ -80,6 +81,42 @@ test("an update is offered, downloaded, and waits for a running chat; the next s
     .catch(() => {}); // The window may be gone before the click is confirmed.
   expect(await ended).toEqual([RESTART_CODE]);
   expect(await npmStart(feed, "1.0.0")).toEqual(["99.0.0 --mine"]);
+});
+
+test("a downloaded release waits for a backup that is being saved, and for unsent text", async () => {
+  using feed = await startFeed();
+  await using running = await sampleProgram({
+    env: { STAND_IN_UPDATE_FEED: JSON.stringify(feed.settings), STAND_IN_PLATFORM: "linux" },
+  });
+  const { program } = running;
+  const file = join(program.home, "all.qzbackup");
+  const choice = join(program.home, "choice");
+  // The dialog stands until the test chooses.
+  program.lend("zenity", "mkfifo ~/choice; cat ~/choice");
+  const page = await program.start();
+  const update = (version: string) => {
+    feed.publish({ version });
+    return page.evaluate("kestrilon.checkForUpdate(true).then(() => kestrilon.downloadUpdate())");
+  };
+
+  const saving = page.evaluate(
+    "kestrilon.backup.prepare().then(() => kestrilon.backup.save({ encrypted: false }))",
+  );
+  await expect.poll(() => existsSync(choice)).toBe(true);
+  await update("98.0.0");
+  writeFileSync(choice, file);
+  expect(await saving).toMatchObject({ ok: true, value: { path: file } });
+  using desk = backupDesk();
+  await desk.backups.preview(file);
+
+  await page.getByRole("button", { name: "New agent session", exact: true }).click();
+  const field = page.getByRole("textbox");
+  await field.fill("Not sent yet");
+  await update("99.0.0");
+  await field.fill("");
+  const ended = program.ended();
+  await page.evaluate("kestrilon.installUpdate()").catch(() => {}); // The window goes with it.
+  expect(await ended).toEqual([RESTART_CODE]);
 });
 
 test("the start script runs the newest version that works, and comes back after an install", async () => {

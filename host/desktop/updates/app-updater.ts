@@ -27,8 +27,8 @@ interface AppUpdaterOptions {
   feed: FeedSettings | null;
   version: string;
   development: boolean;
-  /** Whether quitting now would cut off a record, an agent, a backup or a restore. */
-  isBusy: () => boolean;
+  /** Whether quitting now would cut off no work, and lose nothing that the user has not sent yet. */
+  mayQuit: () => Promise<boolean>;
   restart: () => void;
   broadcast: MainWindow["broadcast"];
 }
@@ -37,7 +37,7 @@ interface AppUpdaterOptions {
 export function createAppUpdater({
   version,
   development,
-  isBusy,
+  mayQuit,
   restart,
   broadcast,
   ...options
@@ -48,7 +48,7 @@ export function createAppUpdater({
     createUpdater({
       feed,
       currentVersion: version,
-      autoInstall: () => !development && !isBusy(),
+      autoInstall: async () => !development && (await mayQuit()),
       restart,
       onChange: (state) => broadcast(bridge.onUpdateState.channel, state),
     });

@@ -10,7 +10,12 @@ const NEWER = { version: "1.1.0" };
 
 function updaterOf({ settings }: StandInFeed) {
   const restart = vi.fn<() => void>();
-  const options = { currentVersion: "1.0.0", autoInstall: () => true, restart, onChange() {} };
+  const options = {
+    currentVersion: "1.0.0",
+    autoInstall: async () => true,
+    restart,
+    onChange() {},
+  };
   return { ...createUpdater({ feed: openFeed(settings), ...options }), restart };
 }
 

@@ -11,7 +11,7 @@ interface UpdaterOptions {
   feed: Omit<UpdateFeed, "close">;
   currentVersion: string;
   /** Whether a release that has just been downloaded may be installed without asking. */
-  autoInstall: () => boolean;
+  autoInstall: () => Promise<boolean>;
   /** Quits, to come back as the installed release. */
   restart: () => void;
   onChange: (state: UpdateState) => void;
@@ -110,7 +110,7 @@ export function createUpdater({
   async function downloadAndInstall(): Promise<void> {
     if (!release) throw new Error(t("updater.nothingToDownload"));
     if (!state.downloaded) await fetchRelease(release);
-    if (autoInstall()) install();
+    if (await autoInstall()) install();
   }
 
   return {

@@ -62,6 +62,11 @@ export class MainWindow {
   readonly broadcast = (channel: string, payload: unknown): void =>
     this.#window?.push(channel, payload);
 
+  /** Whether the page holds anything that the user has not sent; one that can't say may do. */
+  async holdsUnsent(): Promise<boolean> {
+    return (await this.#window?.holdsUnsent().catch(() => true)) ?? false;
+  }
+
   /** Has the operating system show a notification: through the page, or without one at the tray icon. */
   showNotice(notice: Notice): void {
     (this.#window ?? this.#trayIcon)?.showNotice(notice);
@@ -175,8 +180,7 @@ export class MainWindow {
         show();
       },
     });
-    const window = this.#window;
-    if (await window?.holdsUnsent()) await window?.minimize();
+    if (await this.holdsUnsent()) await this.#window?.minimize();
     else await this.#browser?.close();
   }
 

@@ -8,8 +8,11 @@ const time = (path) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
 /** Folders count too: their time tells of files that were taken away. */
 function newest(folder) {
-  const entries = readdirSync(folder, { recursive: true });
-  return Math.max(time(folder), ...entries.map((entry) => time(join(folder, entry))));
+  const entries = readdirSync(folder, { withFileTypes: true }).map((entry) => {
+    const path = join(folder, entry.name);
+    return entry.isDirectory() ? newest(path) : time(path);
+  });
+  return Math.max(time(folder), ...entries);
 }
 
 /** `file` is one that the build makes in `dist/NAME`, `args` are Vite's. */
@@ -30,7 +33,10 @@ async function build(name, file, folders, ...args) {
     "--bypass-lock",
     "--logLevel=warn",
   );
-  if (code) process.exit(code);
+  if (code) {
+    rmSync(fresh, { recursive: true, force: true });
+    process.exit(code);
+  }
   if (!isCurrent()) {
     if (existsSync(to)) keepFiles(to, time(join(to, file)), fresh);
     rmSync(to, { recursive: true, force: true });

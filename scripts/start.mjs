@@ -1,7 +1,8 @@
 // `npm start`: runs the program of this folder, or a newer release that it has installed beside itself.
 // Runs on whatever Node the machine has.
 import { existsSync, readFileSync, renameSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import {
   installedReleases,
   PREPARE_SWITCH,
@@ -10,11 +11,13 @@ import {
   RESTART_CODE,
 } from "../host/updates/installed.js";
 import { compareVersions } from "../host/updates/versions.js";
-import { runChild, SIGNALS } from "./child.mjs";
+import { isInterrupted, runChild } from "./child.mjs";
+import { dataFolderVariable, withDataFolder } from "./data-folder.mjs";
 
-const ownFolder = dirname(import.meta.dirname);
+const ownFolder = fileURLToPath(new URL("..", import.meta.url));
 const releasesFolder = join(ownFolder, "dist", "releases");
-const given = process.argv.slice(2);
+const given = withDataFolder(process.argv.slice(2));
+Object.assign(process.env, dataFolderVariable());
 const args = [...given, RELEASES_SWITCH + releasesFolder];
 
 /** Importing it installs the packages and builds the page. */
@@ -29,12 +32,8 @@ function newerRelease() {
 
 /** A release that fails before its window has ever stood is set aside, and the one before it starts. */
 async function runRelease({ folder, version }) {
-  let isInterrupted = false;
-  const interrupt = () => (isInterrupted = true);
-  for (const signal of SIGNALS) process.on(signal, interrupt);
   const code = await runChild(process.execPath, [join(folder, "scripts", "start.mjs"), ...args]);
-  for (const signal of SIGNALS) process.off(signal, interrupt);
-  if ([0, RESTART_CODE].includes(code) || isInterrupted || existsSync(join(folder, PROVEN_FILE)))
+  if ([0, RESTART_CODE].includes(code) || isInterrupted() || existsSync(join(folder, PROVEN_FILE)))
     return code;
   console.error(
     `${version} 无法启动,改用之前的版本 · ${version} did not start, so the version before it does`,

@@ -53,8 +53,12 @@ export function computerEnv(
   const node = agents.includes("codex") ? [dirname(process.execPath)] : [];
   const folders = [...node, "/usr/bin", "/bin"].map((folder) => withoutAgents(folder, home));
   if (agents.includes("codex")) configureCodex(home, vendor);
+  // Coding agents leave folders among the temporary files, which go with this home.
+  const temporary = join(home, ".tmp");
+  mkdirSync(temporary, { recursive: true });
   return {
     HOME: home,
+    TMPDIR: temporary,
     PATH: [commands, ...folders].join(delimiter),
     ...(agents.includes("claude") && {
       ANTHROPIC_BASE_URL: vendor.origin,

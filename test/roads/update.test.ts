@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import { cpSync, existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, test } from "vitest";
@@ -15,15 +16,16 @@ async function npmStart(
   { ownFolder }: StandInFeed,
   version: string,
   program = "return 0",
+  word = "--mine",
 ): Promise<string[]> {
-  for (const path of ["scripts/start.mjs", "scripts/child.mjs", "host/updates"])
+  for (const path of ["scripts", "host/updates"])
     cpSync(path, join(ownFolder, path), { recursive: true });
   writeFileSync(join(ownFolder, "package.json"), JSON.stringify({ version, type: "module" }));
   writeFileSync(
     join(ownFolder, "scripts/program.mjs"),
     `import fs from "node:fs"; export function runProgram(args) { console.log("own", args[0]); ${program} }`,
   );
-  const { stdout } = await promisify(execFile)(process.execPath, ["scripts/start.mjs", "--mine"], {
+  const { stdout } = await promisify(execFile)(process.execPath, ["scripts/start.mjs", word], {
     cwd: ownFolder,
   }).catch((failure: { stdout: string }) => failure);
   return stdout.trim().split("\n");
@@ -117,6 +119,17 @@ test("a downloaded release waits for a backup that is being saved, and for unsen
   const ended = program.ended();
   await page.evaluate("kestrilon.installUpdate()").catch(() => {}); // The window goes with it.
   expect(await ended).toEqual([RESTART_CODE]);
+});
+
+test.each([
+  ["--user-data-dir=here/mine", (own: string) => join(own, "here/mine")],
+  ["--user-data-dir=~/mine", () => join(homedir(), "mine")],
+])("a release gets %s as a whole path, since it works in another folder", async (word, whole) => {
+  using feed = await startFeed();
+  await install(feed, "2.0.0");
+  expect(await npmStart(feed, "1.0.0", undefined, word)).toEqual([
+    `2.0.0 --user-data-dir=${whole(feed.ownFolder)}`,
+  ]);
 });
 
 test("the start script runs the newest version that works, and comes back after an install", async () => {

@@ -1,0 +1,4 @@
+// `npm run add -- NAME`: adds a package, as one for the packaged Node.
+import { runNpm } from "./setup/npm.mjs";
+
+process.exitCode = await runNpm("install", ...process.argv.slice(2));

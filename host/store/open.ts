@@ -78,25 +78,29 @@ export function checkpoint(db: SqlDatabase): void {
     db.exec("PRAGMA optimize");
     forgetSmallCounts(db);
   } catch {
-    // Another program is writing, or the disk is full. Counts only make reading faster.
+    // Another program is writing, or the disk is full. The planner's statistics only make reading faster.
   }
   db.exec("PRAGMA wal_checkpoint(TRUNCATE)");
 }
 
 /**
- * A table that was small when SQLite last counted its rows is read from end to end instead of by its indexes,
- * also when thousands of records have come in since: it counts again only when the library closes. Without a
- * count it takes a table for large.
+ * Deletes the query planner's statistics of small tables. They are renewed only when the library closes,
+ * and until then SQLite would scan such a table instead of using its indexes, even after thousands of
+ * records have come in. Without statistics it assumes a large table.
  */
 function forgetSmallCounts(db: SqlDatabase): void {
   const counts = db.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'sqlite_stat1'").get();
   if (!counts) return;
-  // All of a table or nothing: it would be counted again at every closing for the sake of one index.
+  // All of a table's statistics or none: if one index lacked them, every closing would
+  // analyze the table again.
   db.exec(`DELETE FROM sqlite_stat1 WHERE tbl IN (
     SELECT tbl FROM sqlite_stat1 GROUP BY tbl HAVING max(CAST(stat AS INTEGER)) < 10000)`);
 }
 
-/** SQLite's code for what only a writer can do: take back a change in whose middle a program was killed. */
+/**
+ * SQLITE_READONLY_ROLLBACK: a killed program has left an unfinished transaction, which only a
+ * writer can roll back.
+ */
 const READONLY_ROLLBACK = 776;
 
 /**

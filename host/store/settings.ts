@@ -60,7 +60,7 @@ export class SqliteSettingsStore {
     return new Map(this.#range.all({ prefix, containing }).map(parsed));
   }
 
-  /** What stands behind the prefix in the keys of the same settings, without reading those. */
+  /** The rest of each key that begins with the prefix, without reading the values. */
   idsUnder(prefix: SettingKey): string[] {
     return this.#keys.all({ prefix }).map(({ key }) => key.slice(prefix.length));
   }

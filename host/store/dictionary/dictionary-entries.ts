@@ -92,8 +92,8 @@ export function namedSources(entry: DictionaryEntry): string[] {
 }
 
 /**
- * What becomes of an entry when the same word, written under another id, joins it: the new entry holds,
- * and what only the old one knew is kept.
+ * Joins a new entry to an older one for the same word: the new one's answer wins, and candidates and
+ * aliases that only the older one has are kept.
  */
 export function joinEntries(
   old: DictionaryEntry,
@@ -120,7 +120,8 @@ function meaningOf({ nodeId, label }: DictionaryCandidate): string {
   return nodeId ?? normalizeForMatch(label);
 }
 
-// The two columns may hold anything: they are read piece by piece, and what makes no sense is left out.
+// `candidates` and `aliases` are JSON that may hold anything: each item is checked, and invalid
+// ones are left out.
 
 function readCandidates(stored: SqlValue): DictionaryCandidate[] {
   return parseList(stored).flatMap((element) => {

@@ -53,7 +53,10 @@ export class DictionarySourceStates {
       }));
   }
 
-  /** A skipped word stays skipped, and only its primary source may tell a pending one anew. */
+  /**
+   * Keeps the entry as this source proposes it. What is stored already changes only while the word is
+   * pending, and only if this is the entry's primary source.
+   */
   remember(entry: DictionaryEntry, sourceId: string): void {
     this.#remember.run({
       sourceId,
@@ -74,7 +77,7 @@ export class DictionarySourceStates {
       .run(status, nowIso(), sourceId, entry.entryType, toJson(wordKeys(entry)));
   }
 
-  /** What was remembered of one entry now speaks of the other. */
+  /** The states of one entry now belong to the other. */
   repoint(entryId: string, keptId: string): void {
     this.#db
       .prepare(

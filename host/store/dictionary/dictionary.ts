@@ -65,7 +65,7 @@ export class SqliteDictionaryStore {
     return DICTIONARY.select(this.#db, `WHERE status = 'pending' ${IN_ORDER}`);
   }
 
-  /** The pending entries that some of the sources may show, and perhaps others. */
+  /** A superset of the pending entries that these sources show, found by index. */
   #pendingAround(sourceIds: readonly string[]): DictionaryEntry[] {
     return DICTIONARY.select(
       this.#db,
@@ -311,7 +311,7 @@ function isSameWord(one: DictionaryEntry, other: DictionaryEntry): boolean {
   return one.entryType === other.entryType && wordKeys(other).some((key) => keys.includes(key));
 }
 
-/** The entry with another primary source, once the first one is gone. */
+/** The entry without these sources; `next` says what its new primary source proposed. */
 function withoutSources(
   entry: DictionaryEntry,
   deleted: ReadonlySet<string | null>,

@@ -2,7 +2,8 @@ import { toJson } from "../sql/columns.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 import { namedSources, wordKeys, type DictionaryEntry } from "./dictionary-entries.ts";
 
-// Words that the user never answers pile up by thousands, and every record asks which of them it knows.
+// Unanswered words pile up by the thousands, and each new record looks up those that it contains. An index
+// of its own spares reading them all.
 
 /** The key of the entries that name a source. It begins with a space, which no word's key holds. */
 export function sourceKey(sourceId: string): string {

@@ -26,7 +26,7 @@ export type MemoryPage = {
   nextCursor: MemoryPageCursor | null;
 } & Partial<IntervalSpan>;
 
-/** What the events that lasted span together. */
+/** The time that all events of the list with a duration span together. */
 type IntervalSpan = { ongoingCount: number; earliest: string | null; latest: string | null };
 
 /** Whether an event that lasted touches a stretch of time. */
@@ -89,7 +89,7 @@ function cursorAfter(db: SqlDatabase, view: EventView, { eventId }: MemoryEventR
     .get(eventId);
 }
 
-/** The newest events of a view; those whose time is no time come last. */
+/** The newest events of a view; those with an unreadable time come last. */
 export function newestEvents(
   db: SqlDatabase,
   view: EventView,
@@ -109,7 +109,7 @@ export function newestEvents(
   );
 }
 
-/** An end before its start, as a model may have read it, doesn't count as one. */
+/** An end before the start, as a model may have misread it, is ignored. */
 function readSpan(db: SqlDatabase, conditions: Conditions): IntervalSpan {
   return db
     .prepare<IntervalSpan>(

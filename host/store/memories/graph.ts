@@ -43,10 +43,10 @@ export type NodeQuery = {
   limit?: number | undefined;
 };
 
-/** What a reader may see: memories that need the user's leave, and those with anything sensitive. */
+/** Whether a reader also sees memories that need the user's permission, and whether sensitive ones are left out. */
 export type NodeReader = { allowSoftOnly: boolean; withoutSensitive: boolean };
 
-/** What may change between two projections of a node. */
+/** The fields that may change without a new projection of the node. */
 const PATCHABLE = [
   "callState",
   "callPolicy",
@@ -59,7 +59,7 @@ const PATCHABLE = [
   "domain",
 ] as const satisfies (keyof NodeRecord)[];
 
-/** What a node is found under by name. */
+/** The fields by which a node is found by name: when one changes, its index entries are written again. */
 const NAMING = ["assetClass", "kind", "name", "aliases"] as const satisfies (keyof NodeRecord)[];
 
 /** Knowledge, cognition, entities and topics, and the relations between them. */
@@ -99,7 +99,10 @@ export class SqliteGraphStore {
     return new Map(found.map((node) => [node.nodeId, node]));
   }
 
-  /** Those of the nodes that exist, as they lie in the file: so many of them are read fastest. */
+  /**
+   * Those of the nodes that exist, in the order of their rows in the file: a large number is
+   * read fastest that way.
+   */
   inFileOrder(nodeIds: readonly string[]): string[] {
     return this.#db
       .prepare<{ node_id: string }>(
@@ -120,7 +123,7 @@ export class SqliteGraphStore {
     return NODES.select(this.#db, sql, ...parameters);
   }
 
-  /** The ids of the same nodes, for who reads them some at a time. */
+  /** The ids of the same nodes, for reading them in batches. */
   listNodeIds(query: NodeQuery = {}): string[] {
     const { sql, parameters } = this.#filter(query);
     return this.#db
@@ -141,7 +144,8 @@ export class SqliteGraphStore {
   #filter(query: NodeQuery): { sql: string; parameters: SqlInput[] } {
     const { assetClass, lifecycleStatus, callState = [], domain, anchorId } = query;
     const conditions = new Conditions();
-    // For a list, SQLite would rather meet the few topics among all nodes, in the order of their changes.
+    // With IN for a single class, SQLite would go through all nodes in the order of their changes to
+    // find a few topics.
     if (typeof assetClass === "string") conditions.add("asset_class = ?", assetClass);
     else if (assetClass) conditions.add(`asset_class IN ${LISTED}`, listText(assetClass));
     if (lifecycleStatus) conditions.add(`lifecycle_status IN ${LISTED}`, listText(lifecycleStatus));
@@ -181,7 +185,7 @@ export class SqliteGraphStore {
       .map(({ id }) => id);
   }
 
-  /** The nodes that may have been made from an event; the claims of each tell for sure. */
+  /** The nodes that may have been made from an event; only their contributions tell for sure. */
   nodeIdsFromEvent(eventId: string): string[] {
     return this.#db
       .prepare<{ node_id: string }>(
@@ -251,7 +255,7 @@ export class SqliteGraphStore {
     });
   }
 
-  /** Changes what no projection decides; every other field is ignored. */
+  /** Changes fields that can change without a new projection; all others are ignored. */
   patchNode(nodeId: string, fields: Partial<NodeRecord>): void {
     const changes = PATCHABLE.filter((field) => fields[field] !== undefined);
     if (changes.length === 0) return;

@@ -52,7 +52,10 @@ export class SqliteMemoryStore {
     return new Map(found.map((event) => [event.eventId, event]));
   }
 
-  /** Those of the events that exist, as they lie in the file: so many of them are read fastest. */
+  /**
+   * Those of the events that exist, in the order of their rows in the file: a large number is
+   * read fastest that way.
+   */
   inFileOrder(eventIds: readonly string[]): string[] {
     return this.#db
       .prepare<{ event_id: string }>(

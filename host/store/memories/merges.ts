@@ -67,8 +67,8 @@ export class SqliteMergeStore {
   }
 
   /**
-   * First the pairs that a model linked by id, then the others; the oldest of each group first. Reading a
-   * record again leaves its earlier nodes without a word that speaks for them: nobody is asked about those.
+   * First the pairs that a model linked by id, then the others; the oldest of each group first. Nodes whose
+   * every contribution is withdrawn, as after their record was read again, are left out.
    */
   listPending(limit = 100): MergeCandidate[] {
     return this.#db

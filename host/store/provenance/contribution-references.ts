@@ -14,7 +14,10 @@ const REFERENCE_LISTS = ["aboutEntityIds", "participants"] as const;
 /** A user's correction of who said something; it names the contribution that it corrects. */
 type Correction = { contribId?: unknown; assertedEntityId?: unknown };
 
-/** The nodes and contributions to which a merge would have to lead the assertion anew. */
+/**
+ * The nodes and contributions that an assertion refers to; when one of them is merged,
+ * the reference must change.
+ */
 export function referencesOf(assertion: Assertion): string[] {
   const correction = correctionOf(assertion);
   const ids = [

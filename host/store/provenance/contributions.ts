@@ -179,7 +179,7 @@ export class SqliteContributionStore {
     );
   }
 
-  /** What the program has ever said of a topic on the strength of any of these memories. */
+  /** The summaries of topics that were written from any of these memories, whatever their status. */
   listTopicSummariesOf(memberIds: readonly string[]): ContributionRecord[] {
     return CONTRIBUTIONS.select(
       this.#db,
@@ -216,7 +216,7 @@ export class SqliteContributionStore {
     return this.#listWhere("source_id", sourceId, statuses);
   }
 
-  /** What a source says at present in nodes and events that not every reader may see. */
+  /** The active contributions of a source to nodes and events that not every reader may see. */
   listWithheld(sourceId: string): ContributionRecord[] {
     return CONTRIBUTIONS.select(
       this.#db,
@@ -288,7 +288,7 @@ export class SqliteContributionStore {
       .map((row) => row.node_id);
   }
 
-  /** The edges that the topic graph's own linking still upholds. */
+  /** The edges with a valid contribution by the automatic linking of topics. */
   graphLinkEdgeIds(): Set<string> {
     const rows = this.#db
       .prepare<{ memory_id: string }>(
@@ -300,7 +300,7 @@ export class SqliteContributionStore {
     return new Set(rows.map((row) => row.memory_id));
   }
 
-  /** The opinions of the user's that are inferred from behaviour at present, in the whole library. */
+  /** The user's views that are currently inferred from behaviour, in the whole library. */
   listBehaviorInferences(): ContributionRecord[] {
     return CONTRIBUTIONS.select(
       this.#db,

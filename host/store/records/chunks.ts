@@ -43,7 +43,7 @@ export class SqliteChunkStore {
       .get(sourceId)!.stamp;
   }
 
-  /** The id and the text of each chunk of a source's current version, for who reads very many. */
+  /** The id and the text of each chunk of a source's current version, without the cost of whole records. */
   textsOf(sourceId: string): [chunkId: string, content: string][] {
     return this.#db
       .prepare(

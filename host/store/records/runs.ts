@@ -18,7 +18,10 @@ export type CoverageScope = {
   withoutSensitive: boolean;
 };
 
-/** The sources whose latest run is not done, or that have none. Two counts tell that nearly always all have one. */
+/**
+ * The sources whose latest run is not done, or that have none. Nearly always every source has a run:
+ * comparing two counts first spares looking at each.
+ */
 const UNFINISHED = `
   SELECT source_id FROM (
       SELECT 1 WHERE (SELECT count(*) FROM sources) > (SELECT count(DISTINCT source_id) FROM extraction_runs)

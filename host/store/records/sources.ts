@@ -9,7 +9,7 @@ import { buildMatchExpression, tokenizeQuery } from "../search/tokenizer.ts";
 
 /**
  * The kinds by which the record list is filtered. Text saved from within a conversation is conversation. The
- * plus leaves the choice to the list's own index, which knows both columns.
+ * unary plus keeps SQLite from choosing the index on `media_type`: the list's own index covers both columns.
  */
 const KIND_CLAUSE = {
   conversation: "(media_type = 'conversation' OR ingest_via = 'mcp')",

@@ -24,7 +24,7 @@ export type WipeCounts = {
   dictionary: number;
 };
 
-/** Under these names recorded operations repeat the words of a memory. */
+/** The JSON paths at which recorded operations hold a memory's own words. */
 const WORDS = "'$.name', '$.aliases', '$.description', '$.title', '$.body'";
 
 const MANIFEST_TABLES = [
@@ -89,7 +89,7 @@ export class SqliteAdminStore {
       }
       this.deleteNodes(nodes);
       this.deleteEvents(events);
-      // Also memories that lose only some of their words had them in their index.
+      // Memories that stay may lose words, too, which must leave their index.
       new Erasure(this.#db).request(
         impact.chunks > 0 ? ["chunk", "node", "event"] : ["node", "event"],
       );
@@ -123,7 +123,7 @@ export class SqliteAdminStore {
         `semantic_embeddings WHERE content_kind = 'node' AND content_id IN ${LISTED}`,
         ids,
       );
-      // A word that meant what is gone would go on naming it, and the user would not be asked again.
+      // A confirmed word would go on naming the deleted node, and the user would not be asked again.
       this.#delete(
         `user_dictionary WHERE +status = 'confirmed' AND target_node_id IN ${LISTED}`,
         ids,
@@ -136,7 +136,10 @@ export class SqliteAdminStore {
     });
   }
 
-  /** Deletes the edges with all that was said of them, also where only that is left. */
+  /**
+   * Deletes the edges with their contributions, evidence and versions, also where an edge
+   * itself is gone already.
+   */
   deleteEdges(edgeIds: string[]): void {
     const ids = toJson(edgeIds);
     this.#delete(`graph_edges WHERE edge_id IN ${LISTED}`, ids);
@@ -160,7 +163,7 @@ export class SqliteAdminStore {
     });
   }
 
-  /** Removes what a memory has said so far from its versions and from the operations on it. */
+  /** Removes a memory's earlier words: its versions, and the texts in recorded operations on it. */
   forgetHistory({ memoryKind, memoryId }: MemoryRef): void {
     const ids = toJson([memoryId]);
     this.#delete(
@@ -267,7 +270,7 @@ export class SqliteAdminStore {
     this.#delete(`sources WHERE source_id IN ${LISTED}`, ids);
   }
 
-  /** A tag that nothing else has would go on telling what the sources were about. */
+  /** A tag that only these sources have would still reveal what they were about. */
   #deleteOwnTags(ids: string): void {
     this.#db
       .prepare(
@@ -278,7 +281,10 @@ export class SqliteAdminStore {
       .run(ids, ids);
   }
 
-  /** Ids under which the sources spoke and that a merge dropped: what was said lives on in copies. */
+  /**
+   * Memories that a merge has dropped, with contributions of these sources. The kept memory
+   * has copies of those.
+   */
   #droppedMemories(sourceIds: string): MemoryRef[] {
     return this.#db
       .prepare<MemoryRef>(

@@ -8,18 +8,21 @@ import { noteDeletedRows } from "./unused-space.ts";
 
 // A step holds the event loop for some 5 to 20 milliseconds.
 
-/** So long a step deletes rows; the index follows when they are committed, which takes several times as long. */
+/** How long one step deletes rows. The index itself is written at the commit, which takes several times as long. */
 const DELETING_MS = 1;
 const PAGES_PER_STEP = 32;
 /** So many deleted rows are looked up at a time. */
 const ROWS_AT_ONCE = 1000;
-/** The request that asked for an erasure is answered first. */
+/** A pause at the start, so that the request that asked for the erasure is answered first. */
 const FIRST_REST_MS = 50;
 /** Emptying the log waits for its thread while so many pages are not in the library file yet. */
 const UNFOLDED_PAGES = 100;
 /** When the log can't be emptied yet, it is tried again after this time. */
 export const LOG_WAIT_MS = 200;
-/** So often it waits for the thread: the log of a library that is written to all the time is never folded in whole. */
+/**
+ * The most times that it waits for the thread: while a library is written to all the time, its log is never
+ * folded in whole.
+ */
 const MOST_FOLDS = 10;
 
 const KINDS = Object.keys(fullTextTables) as FullTextKind[];
@@ -173,9 +176,9 @@ function* mergeIndex(db: SqlDatabase, kind: FullTextKind): Generator<void> {
 }
 
 /**
- * The marks of deleted rows spell their words, and FTS5 drops them only when it merges into its last level.
- * A merged index that is hardly larger than one write can end up below that level, and is then made anew,
- * which is soon done. The record of its structure tells that by ending with an empty level.
+ * FTS5 marks deleted rows with tombstones, which contain their words and are dropped only by a merge into
+ * the last level. A merged index that is hardly larger than one write can end up below that level, and is
+ * then rebuilt, which is soon done. The index's structure record shows this by ending with an empty level.
  */
 export function dropLastMarks(db: SqlDatabase, table: string): void {
   const structure = `SELECT 1 FROM ${table}_data WHERE id = 10 AND substr(block, -2) = x'0000'`;

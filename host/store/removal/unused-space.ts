@@ -11,9 +11,12 @@ import { openDatabase, type SqlDatabase } from "../sql/driver.ts";
 const NOTE = "deleted_rows";
 
 const PAGE_SIZE = 4096;
-/** After so many pages what was written is brought to the disk, so that the time allowed covers that. */
+/** How many pages are written between two flushes to the disk, so that the time allowed covers the flushing. */
 const PAGES_PER_FLUSH = 1024;
-/** Pages of other kinds begin with the number of another page: with a zero, as long as there are no more. */
+/**
+ * Other kinds of pages begin with a page number of four bytes. Below this limit its first byte is 0, which
+ * is no type of a b-tree page.
+ */
 const MOST_PAGES = 2 ** 24;
 /** SQLite puts its locks here, and nothing else. */
 const LOCK_PAGE = 2 ** 30 / PAGE_SIZE;
@@ -63,7 +66,7 @@ function countPages(file: number): number {
   const isKnown =
     header.toString("latin1", 0, 16) === "SQLite format 3\0" &&
     header.readUInt16BE(16) === PAGE_SIZE &&
-    // Neither reserved bytes in each page, nor pages that tell where others have moved.
+    // No reserved bytes in the pages, and no pointer map (which `auto_vacuum` adds).
     header[20] === 0 &&
     header.readUInt32BE(52) === 0 &&
     pages < MOST_PAGES &&
@@ -91,7 +94,7 @@ function clearPages(file: number, first: number, count: number, isTimeUp: () => 
   return next < count ? next : null;
 }
 
-/** What lies between a page's list of cells and the cells themselves; nothing in a page of another kind. */
+/** The space between a b-tree page's cell pointers and its cells; nothing in a page of another kind. */
 function unusedSpace(page: Buffer, start: number): [from: number, to: number] {
   const type = page[start]!;
   const isLeaf = type === 10 || type === 13;

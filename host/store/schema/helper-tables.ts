@@ -9,7 +9,7 @@ import { parseJson } from "../sql/columns.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 import { createFullTextTables, fullTextTables, type FullTextKind } from "./schema-search.ts";
 
-/** Tables that only say how to find the rows of others, each with the way to fill it from those. */
+/** Tables that only serve to find rows of others, each with the function that fills it from those. */
 export const HELPER_TABLES: Record<string, (db: SqlDatabase) => void> = {
   fulltext_rows: indexTexts,
   node_names: indexNames,

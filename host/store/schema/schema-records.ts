@@ -47,7 +47,8 @@ CREATE TABLE IF NOT EXISTS sources (
   updated_at TEXT NOT NULL
 ) STRICT;
 CREATE INDEX IF NOT EXISTS sources_captured_idx ON sources (captured_at DESC);
--- Tells the kind of each record in the list's order, so that only the rows of a page are read.
+-- Covers the columns by which the list is filtered, in the list's order, so that only the rows of
+-- a page are read.
 CREATE INDEX IF NOT EXISTS sources_list_idx ON sources (captured_at DESC, source_id DESC, media_type, ingest_via);
 CREATE INDEX IF NOT EXISTS sources_hash_idx ON sources (content_hash);
 CREATE INDEX IF NOT EXISTS sources_media_idx ON sources (media_type, captured_at DESC);

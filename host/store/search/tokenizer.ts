@@ -7,7 +7,7 @@ const FUNCTION_CHARACTERS = new Set(
   "的了吗呢吧啊哦嘛呀是什么怎样如何我你他她它们这那些和与或就都很也还在有没不要请把对于会能可以及所以因为但如果个中之其上下里外面前后",
 );
 
-/** What people add to a question without naming anything. When in doubt, a term is not in this list. */
+/** Stop words: what people add to a question without naming anything. When in doubt, a term is not in this list. */
 const NOISE_TERMS = new Set(
   (
     "现在 目前 最近 近况 现状 之前 以前 曾经 当时 后来 当前 看法 观点 态度 想法 意见 评价 感觉 觉得 认为 立场 判断 " +

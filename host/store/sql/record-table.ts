@@ -47,7 +47,7 @@ export type RecordTable<R, Input = R> = {
   write(db: SqlDatabase, record: Input, keep: readonly (keyof R)[]): Set<keyof R>;
   toParameters(record: Input): SqlInput[];
   readonly toRecord: (row: SqlRow) => R;
-  /** The rows that `rest` tells after the table's name; for long lists, several times as fast as `toRecord`. */
+  /** The rows that the SQL after the table's name selects; for long lists, several times as fast as `toRecord`. */
   select(db: SqlDatabase, rest: string, ...parameters: SqlParameters): R[];
 };
 

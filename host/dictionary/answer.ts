@@ -14,7 +14,7 @@ export function confirmWord(store: SqliteStoreImpl, entry: DictionaryEntry, mean
   });
 }
 
-/** The word is none to ask about, under no spelling. */
+/** The word needs no question, in no spelling. */
 export function rejectWord(store: SqliteStoreImpl, entry: DictionaryEntry): void {
   store.transaction(() => {
     for (const { entryId } of [entry, ...twinsOf(store, entry)]) store.dictionary.reject(entryId);

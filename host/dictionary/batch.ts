@@ -4,7 +4,7 @@ import { groupByTerm, type TermGroup } from "./term-groups.ts";
 const PENDING_PER_SOURCE = 200;
 const TAGS_BY_USAGE = 500;
 
-/** What a job's records brought that wants order. */
+/** The words and tags that a job's records brought, which are to be tidied up. */
 export type Batch = {
   groups: TermGroup[];
   /** The records' tags, the most frequent in the batch first. */
@@ -39,7 +39,7 @@ export function readBatch(store: SqliteStoreImpl, sourceIds: readonly string[]):
   };
 }
 
-/** Puts the same entries into the same order, whenever they were written. */
+/** A sort key: the same entries come in the same order, whenever they were written. */
 function textOf({ term, entryType, scopeDomain, exampleSpan, targetNodeId }: DictionaryEntry) {
   return [term, entryType, scopeDomain, exampleSpan, targetNodeId ?? ""].join("\0");
 }

@@ -23,7 +23,7 @@ export class Batch {
   readonly #job: JobState;
   readonly #told: { dupCount: number; rejectedCount: number };
   readonly #records: BatchRecord[];
-  /** The next entry stands last: whoever takes it also frees its text. */
+  /** In reverse order, so that taking the next entry off the end also frees its text. */
   readonly #line: { entry: IngestQueueEntry; letGo: () => void }[];
 
   readonly #active = new Set<Activity>();
@@ -54,7 +54,7 @@ export class Batch {
   }
 
   async run(): Promise<void> {
-    // Whoever started the job goes first, to answer its request.
+    // The request that started the job is answered first.
     await setImmediate();
     const width = Math.min(config.KESTRILON_INGEST_CONCURRENCY, this.#records.length);
     await Promise.all(Array.from({ length: width }, () => this.#work()));
@@ -86,7 +86,7 @@ export class Batch {
       this.#active.delete(activity);
       this.#account(outcome);
       this.#refresh();
-      // Without a model no record waits for anything: thousands would be passed in one go.
+      // Without a model, reading a record involves no wait: thousands in a row would hold the event loop.
       await setImmediate();
     }
   }

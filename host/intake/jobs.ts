@@ -12,7 +12,7 @@ const jobs = new Map<string, JobState>();
 
 /**
  * Begins to read a batch and returns at once. A run that is listed twice is read once. `dupCount` and
- * `rejectedCount` are only told; `emptyText` is what a batch without entries says.
+ * `rejectedCount` only appear in the summary; `emptyText` is what a batch without entries says.
  */
 export function startJob(
   store: SqliteStoreImpl,

@@ -98,7 +98,10 @@ export function originalReaders(): OriginalReaders {
   };
 }
 
-/** Stands apart so that the documents go with the last entry that reads them, not with the batch. */
+/**
+ * A function of its own, so that its closure frees the documents with the last entry that reads them, not
+ * with the batch.
+ */
 function originalReader(uri: string, name: string, mime: string): OriginalReader {
   let docs: Promise<ParsedDoc[]> | undefined;
   const parse = async () => {

@@ -1,6 +1,9 @@
 import type { HitAdmission } from "#access";
 
-/** How little the first places of a list are worth more than the later ones; found with the real model. */
+/**
+ * The constant of reciprocal rank fusion, found by trying it with the real model: the smaller it is, the
+ * more the first places of a list count.
+ */
 const RRF_K = 3;
 
 /** A memory that the reader may see, with its places in the lists of the ways to find it. */
@@ -23,7 +26,7 @@ export type Finding = Extract<HitAdmission, { allowed: true }> & {
   nearClaims: Set<string>;
 };
 
-/** What a memory is worth adds up over all ways in which it was found. */
+/** Reciprocal rank fusion: what a memory is worth in each list that it was found in, added up. */
 export function scoreOf(finding: Finding): number {
   const { exact, isMentioned, textRank, semanticRank, timeRank } = finding;
   return (

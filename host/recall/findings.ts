@@ -134,7 +134,7 @@ export class Findings {
       .toSorted(byWorth);
   }
 
-  /** Reads rows of equal place together; true when no later row can be among the best. */
+  /** Reads the rows of all kinds place by place; true when no later row can be among the best. */
   #addPages(pages: WordedRow[][]): boolean {
     for (const rows of pages) {
       this.pagesRead += Math.ceil(rows.length / this.#pageSize);
@@ -159,7 +159,7 @@ export class Findings {
     return false;
   }
 
-  /** Of the named nodes those come first that the words find best. */
+  /** Reads the named nodes that match the words best, which come before all others. */
   #readNamed(rows: readonly WordedRow[]): void {
     let best = 0;
     for (const row of rows) {

@@ -2,7 +2,7 @@ import type { Questions } from "#threads";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
 import { runRecall } from "./run-recall.ts";
 
-/** Answered beside the host, for libraries in which words are not found at once. */
+/** Answered in a thread, for libraries in which finding words takes long. */
 export const questions = {
   recall: (
     store,

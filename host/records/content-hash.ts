@@ -4,7 +4,10 @@ import { sliceText } from "#text";
 
 const PORTION = 1_000_000;
 
-/** The digest by which the same text is known again. Of a long one others get their turn in between. */
+/**
+ * The digest by which the same text is recognised. A long text is hashed in pieces, so that the
+ * event loop stays free.
+ */
 export async function contentHashOf(text: string): Promise<string> {
   const hash = createHash("sha1");
   for (let at = 0; at < text.length;) {

@@ -31,7 +31,7 @@ const CORS_HEADERS = {
   "access-control-max-age": "86400",
 };
 
-/** The one entrance: it counts who is inside, and can be closed. */
+/** Every request passes here. It counts those under way, so that closing can wait for them. */
 export class Gate {
   readonly #routes: RequestHandler;
   readonly #options: GateOptions;
@@ -52,7 +52,7 @@ export class Gate {
     return this.#tasks > 0 || Boolean(this.#outside?.calls.isBusy);
   }
 
-  /** Lets nobody in any more; settles when everyone inside has an answer. */
+  /** Refuses new requests; settles when those under way are answered. */
   async close(): Promise<void> {
     this.#isOpen = false;
     if (this.#inFlight === 0) this.#drained.resolve();
@@ -106,7 +106,7 @@ export class Gate {
   }
 }
 
-/** Without the token it is none, and holds up nobody. */
+/** Without the right token it doesn't count as a wipe, and makes no other request wait. */
 function isWipe(request: Request, path: string): boolean {
   const { wipeAll } = sourceRoutes;
   if (request.method !== wipeAll.method || path !== wipeAll.path) return false;

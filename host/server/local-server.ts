@@ -50,7 +50,7 @@ export interface LocalServer {
   readonly host: string;
   readonly token: string;
   readonly origin: string;
-  /** Lets no request in any more, and settles when those inside have their answers. */
+  /** Refuses new requests, and settles when those under way are answered. */
   quiesce(): Promise<void>;
   /** Quiesces, then closes connections and library. */
   close(): Promise<void>;
@@ -99,7 +99,7 @@ async function start(options: LocalServerOptions): Promise<LocalServer> {
   const plovik = options.plovik && connectPlovik(options.plovik, options);
 
   async function quiesce(): Promise<void> {
-    // A pass over the topics may take minutes, and a request inside may be waiting for it.
+    // A pass over the topics may take minutes, and a request under way may be waiting for it.
     for (const store of getStoreProvider().opened()) holdHierarchyWork(store);
     await Promise.all([gate.close(), plovik?.close()]);
   }
@@ -188,7 +188,8 @@ export function openLocalMemoryContext() {
   return {
     userId: LOCAL_USER_ID,
     get store() {
-      // Opened again now, the file would serve the next library's server, whatever lies there by then.
+      // Opening it here would leave it in the provider for the next library's server, even if the file is
+      // replaced by then.
       if (!isRunning) throw new Error("No library is being served");
       return getStoreProvider().open(LOCAL_USER_ID);
     },

@@ -75,7 +75,7 @@ test("while the library is maintained it can only be read", async () => {
   expect(await ask("GET", "/api/health")).toContain(200);
 
   maintenance = false;
-  // However the path is spelled, work that goes on in the background waits for its time.
+  // Routes that begin work in the background are refused, also when their path is percent-encoded.
   for (const path of ["/api/sources/resume", "/api/sources/r%65sume", "/api/sources/a/retry"]) {
     expect(await ask("POST", path)).toEqual([409, "backup_busy", "busy"]);
   }

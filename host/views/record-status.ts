@@ -3,7 +3,10 @@ import { withUnstoredFailure } from "#intake";
 import type { Run } from "#publishing";
 import type { SourceRecord, SqliteStoreImpl } from "#store";
 
-/** How far a record is read: what its latest run says. One of before there were runs has a stamp. */
+/**
+ * How far a record is read, by its latest run. Records of early releases have no run, only the time at
+ * which they were read.
+ */
 export function extractStatusOf(source: SourceRecord, run: Run | null): ExtractStatus {
   return run?.status ?? (extractedAtOf(source) === null ? "interrupted" : "done");
 }

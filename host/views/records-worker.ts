@@ -5,7 +5,7 @@ import { deletionImpact } from "./deletion-impact.ts";
 import { confirmedWords, dictionaryQuestions } from "./dictionary-cards.ts";
 
 /**
- * Answered beside the host: a word may stand in a million chunks, records support thousands of memories, and
+ * Answered in a thread: a word may stand in a million chunks, records support thousands of memories, and
  * questions about words pile up when nobody answers them.
  */
 export const questions = {

@@ -64,7 +64,7 @@ export class PlovikConnector {
     return (this.#started ??= this.#track(this.#start()));
   }
 
-  /** Answers with the code; the wait for the phone goes on behind. */
+  /** Resolves with the code to show; waiting for the phone goes on in the background. */
   pair(): Promise<PlovikPairing> {
     return this.#track(this.#pair());
   }

@@ -52,7 +52,8 @@ export async function confirmPlovikPending(
     if (last?.status === "queued" || last?.status === "running") {
       throw new PlovikPendingError("plovik_source_busy");
     }
-    // A waiting run gives way to the new one by itself; recovery would read the old text for this one.
+    // The new run replaces a waiting one anyway, but recovery would resume an interrupted one,
+    // with the old text.
     if (last?.status === "interrupted") cancelRun(store, last.runId);
 
     const { snapshot, contentHash } = pending;

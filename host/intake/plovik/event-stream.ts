@@ -4,7 +4,7 @@ import { note, safeFailure, SSEParser } from "./protocol.ts";
 import type { PlovikService } from "./service.ts";
 
 const LONGEST_WAIT_MS = 60_000;
-/** A stream that ends in order after so long was a sound one. */
+/** When a stream ends normally after this long, the backoff starts over. */
 const SOUND_AFTER_MS = 60_000;
 
 interface Listener {

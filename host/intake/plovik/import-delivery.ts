@@ -16,7 +16,7 @@ import {
   revisionHashes,
 } from "./meeting-text.ts";
 
-/** Runs that will read their parameters again. */
+/** States in which a run can still begin again, and then reads its parameters anew. */
 const RERUN_LATER = new Set<RunStatus>(["waiting", "failed", "cancelled", "interrupted"]);
 
 type Delivery = { snapshot: PlovikMeetingPackage } & ReturnType<typeof revisionHashes>;

@@ -77,7 +77,10 @@ export function contentFields(meeting: PlovikMeetingPackage, text: string, conte
   };
 }
 
-/** With the hash of their text, by which the reading takes these chunks and cuts none of its own. */
+/**
+ * Also stores the text's hash, by which extraction takes these chunks as they are instead of
+ * cutting the text again.
+ */
 export function insertMeetingChunks(
   store: SqliteStoreImpl,
   { sourceId, contentVersion }: { sourceId: string; contentVersion: number },

@@ -9,7 +9,7 @@ export const TIMES = {
   claimMs: 2500,
 };
 
-/** For a service on this computer; the program as it is started gives none. */
+/** Lets tests use a stand-in service on this computer, with shorter times. */
 export type PlovikTuning = Partial<typeof TIMES> & { allowLoopbackHttp?: boolean };
 
 export interface PlovikCredentials {

@@ -41,7 +41,7 @@ export class Receiver {
       this.#isSound = true;
       await this.#pass().catch((error: unknown) => this.#failed("receive", error));
       const { signal, reception } = this.#connection;
-      // The next meeting may be days away, and what an outage has stopped works again.
+      // An earlier error is cleared as soon as a pass succeeds: the next meeting may be days away.
       if (this.#isSound && !signal.aborted) reception.lastError = null;
     }
     this.#isRunning = false;

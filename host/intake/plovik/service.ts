@@ -46,7 +46,10 @@ export class PlovikService {
     return pair;
   }
 
-  /** The answer is not checked: one that can't be understood is not worth another try. */
+  /**
+   * The answer is left for the caller to check: unlike a failed request, an invalid one
+   * isn't worth another try.
+   */
   claim({ pairingId, claimSecret }: Pair): Promise<unknown> {
     const path = `/desktop/pairings/${encodeURIComponent(pairingId)}/claim`;
     return this.#json(path, { method: "POST", body: { claimSecret } });

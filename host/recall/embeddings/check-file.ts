@@ -10,7 +10,7 @@ export async function isWhole(path: string, file: ModelFile): Promise<boolean> {
     if (size !== file.size) return false;
     const hash = createHash(file.digestOf === "content" ? "sha256" : "sha1");
     if (file.digestOf === "git blob") hash.update(`blob ${size}\0`);
-    // One buffer for all: the file is large, and what a stream leaves behind stays for long.
+    // One buffer for all reads: a stream would leave one behind for each.
     const buffer = new Uint8Array(2 ** 20);
     for (let read; (read = await handle.read(buffer)).bytesRead > 0;) {
       hash.update(buffer.subarray(0, read.bytesRead));

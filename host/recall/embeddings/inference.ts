@@ -86,8 +86,8 @@ function withinLimit(ids: number[]): number[] {
   return ids.length > MOST_TOKENS ? [...ids.slice(0, MOST_TOKENS - 1), ids.at(-1)!] : ids;
 }
 
-// Texts pass one by one. Together they would take as long, with padding on top, and the quantised model
-// would give the same text another vector in other company.
+// The model reads one text at a time. A batch would take as long, with padding on top, and the quantised
+// model would give the same text another vector in another batch.
 async function meaning({ session, Tensor }: Runtime, ids: number[]): Promise<Float32Array> {
   const inputs: Record<string, onnx.Tensor> = {};
   for (const name of session.inputNames) {
@@ -115,7 +115,7 @@ function inputOf(name: string, ids: number[]): BigInt64Array {
   return BigInt64Array.from(values());
 }
 
-/** The middle of all tokens, at distance 1. */
+/** Mean pooling: the average of all tokens' vectors, at length 1. */
 function mean(output: onnx.Tensor | undefined): Float32Array {
   const isUsable =
     output?.type === "float32" &&

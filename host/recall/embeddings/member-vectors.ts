@@ -74,7 +74,7 @@ export async function embedSemanticMembers(
   return vectors;
 }
 
-/** The cosine of the angle between two vectors: 1 for the same direction, 0 when one has none. */
+/** The cosine similarity of two vectors: 1 for the same direction, 0 when one of them is all zeros. */
 export function cosineSimilarity(a: ArrayLike<number>, b: ArrayLike<number>): number {
   if (a.length === 0 || a.length !== b.length) throw new Error("embedding_dimensions");
   let product = 0;

@@ -133,7 +133,10 @@ export class SemanticRetrieval {
     return this.#closing.signal.aborted;
   }
 
-  /** A clock that was set back is taken for a long time: it must not hold up the next attempt. */
+  /**
+   * After the clock was set back, the difference counts as time that has passed: it must not
+   * delay the next attempt.
+   */
   get #sinceAttempt(): number {
     return Math.abs(Date.now() - this.#lastAttempt);
   }

@@ -15,9 +15,12 @@ export type VectorQuery = {
   limit: number;
 };
 
-/** So many vectors stand in one piece of memory. */
+/** How many vectors one array holds. */
 const BLOCK = 4096;
-/** What stands for 1 in a block. Whole numbers of 16 bits are read much faster than floats of that size. */
+/**
+ * The vectors are quantised to 16-bit integers, in which this stands for 1. They are read much
+ * faster than 16-bit floats.
+ */
 const ONE = 32_767;
 
 /**
@@ -27,7 +30,7 @@ const ONE = 32_767;
 export class VectorTable {
   /** Entry n belongs to vector n. */
   readonly #passages: PassageKey[] = [];
-  /** Half the memory of what the library holds, and scores that differ in the fifth digit only. */
+  /** Half as large as the library's 32-bit floats; the scores differ only in the fifth digit. */
   readonly #blocks: Int16Array[] = [];
 
   /** The vectors of a long passage are added one after the other. */
@@ -68,7 +71,7 @@ export class VectorTable {
 
 /** The cosine of a question and the vector that begins at `first`. */
 function similarity(block: Int16Array, first: number, question: Float32Array): number {
-  // Four sums don't wait for each other.
+  // Four accumulators run in parallel, as none waits for another one's result.
   let a = 0;
   let b = 0;
   let c = 0;

@@ -72,7 +72,7 @@ export function* chunkRecords(
   }
 }
 
-/** Without what JSON and SQLite's texts can't carry: NUL characters and halves of characters. */
+/** Without what JSON and SQLite's texts can't carry: NUL characters and lone surrogates. */
 export function sanitizeForJson(text: string): string {
   return text.isWellFormed() && !text.includes("\0")
     ? text

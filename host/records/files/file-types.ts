@@ -4,7 +4,7 @@ import { extensionOf, stemOf } from "./file-names.ts";
 import { pipelineMessages } from "../messages.ts";
 import type { ParsedDoc } from "./parse-file.ts";
 
-/** Texts of these kinds are told by their content, whatever type the system reports for them. */
+/** Texts of these kinds are recognised by their content, whatever type the system reports for them. */
 const STRUCTURED_TEXT = new Set(["json", "srt", "vtt"]);
 
 /** The document of a picture or recording; its content isn't needed for it. */
@@ -24,7 +24,7 @@ export function typeRefusal(name: string, mime: string): string | null {
   if (mime.startsWith("video/")) return text.videoUnsupported;
   if (mime.startsWith("audio/")) return text.audioUnsupported(extension || "?");
   const reason = uploadRejectionOf(name, currentLocale());
-  // Rich text is called a text by some systems, but its words stand among codes.
+  // Some systems report RTF as text, but its words stand among control codes.
   const isText = kind?.group === "text" || /^text\/(?!rtf|richtext)/i.test(mime);
   if (reason !== null || isText) return reason;
   return extension ? text.extUnsupported(extension) : text.typeUnsupported;

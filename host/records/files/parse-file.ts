@@ -88,7 +88,10 @@ function withoutEscapes(json: string): string {
   });
 }
 
-/** Colours and moves of the cursor in a log. They would hide the words beside them from search. */
+/**
+ * ANSI escape sequences in a log: colours and movements of the cursor. They would hide the words beside
+ * them from search.
+ */
 // oxlint-disable-next-line no-control-regex -- control characters are what this is about
 const TERMINAL_CODES = /\x1B\[[\d;:?]*[A-Za-z]/g;
 
@@ -124,14 +127,14 @@ function isBinary(text: string): boolean {
 /** Signs of scripts that few people write. */
 const RARE = /[\u0530-\u1DFF\u2C00-\u2E7F\u3400-\u4DBF\uA000-\uABFF]/g;
 
-/** A PDF that doesn't say which characters its glyphs are: their numbers read as signs of dozens of scripts. */
+/** A PDF that doesn't map its glyphs to Unicode: read as characters, their numbers belong to dozens of scripts. */
 function isGarbled(text: string): boolean {
   const rare = text.slice(0, 10_000).match(RARE) ?? [];
   const scripts = new Set(rare.map((sign) => sign.charCodeAt(0) >> 8));
   return scripts.size > 10 && rare.length > Math.min(text.length, 10_000) / 10;
 }
 
-/** The common end of every reader of one text. */
+/** The last steps for every file that holds a single text. */
 function finish(
   { name }: FileContent,
   raw: string,

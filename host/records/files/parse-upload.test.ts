@@ -36,7 +36,7 @@ const printedPage = readFileSync(
 );
 /** A page that declares to be in Big5, with "周嵐" on it: too little to tell the encoding by its bytes. */
 const big5Page = Buffer.concat([Buffer.from('<meta charset="big5"><p>'), hex("a950b450")]);
-/** A PDF that doesn't tell which characters its glyphs are, so that they read as their numbers. */
+/** A PDF that doesn't map its glyphs to Unicode, so that their numbers are read as characters. */
 const glyphNumbers = Buffer.from(
   Buffer.from(samplePdf(["車䷓鼧ꠄ氳☔䑏示㛻㵸┘櫂奂ꝚⶇⰟ⩎㝵㯸颦骰鯲ꄋ儒ᇈ㎻溍ᚠⅻᎲ䢓䄗䇢ᄂ䢒ሴ"]))
     .toString("latin1")

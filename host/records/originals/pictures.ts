@@ -25,8 +25,8 @@ export async function uprightJpeg(
 }
 
 /**
- * An image as every model can read it. Cameras store photos lying on their side with a note how to turn them,
- * which models don't heed. What needs no change, or can't be decoded here, stays as it is.
+ * An image as every model can read it. Cameras store photos unrotated and note the orientation in the EXIF
+ * data, which models ignore. What needs no change, or can't be decoded here, stays as it is.
  */
 export async function pictureForModel(bytes: Uint8Array, mime: string): Promise<Picture> {
   try {

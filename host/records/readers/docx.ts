@@ -4,8 +4,8 @@ import { htmlToText } from "./html.ts";
 import { formulasToRuns } from "./word-formulas.ts";
 
 /**
- * Captions' numbers and other fields, the words below a reading aid, and text of the other direction. The
- * converter doesn't know these elements and would leave out what they hold; a smart tag it looks into.
+ * Fields (such as the numbers of captions), ruby annotations and text in the other direction. The converter
+ * doesn't know these elements and would leave out what they hold; a smart tag it looks into.
  */
 const UNKNOWN_WRAPPERS = /(<\/?)w:(?:fldSimple|ruby|rubyBase|bdo|dir)(?=[\s/>])/g;
 

@@ -2,7 +2,7 @@ import { oneLine } from "#text";
 import { MarkupReader, type Tag } from "./html-tags.ts";
 import { decodeHtml } from "./references.ts";
 
-/** Elements that hold no text of the page itself, or a reading aid in the middle of a word. */
+/** Elements that hold no text of the page itself, and ruby annotations, which stand in the middle of words. */
 const LEFT_OUT = new Set(
   "head script style noscript template svg iframe nav header footer aside rt rp".split(" "),
 );

@@ -9,7 +9,7 @@ const PAIRS =
   "⻨麦⻩黄⻪黾⻫斉⻬齐⻭歯⻮齿⻯竜⻰龙⻱龜⻲亀㬵胶";
 const CHARACTERS = new Map(PAIRS.match(/../gu)?.map(([sign = "", own = ""]) => [sign, own]));
 
-/** At a line's beginning stands a sign that only a font of symbols knows. */
+/** Bullets at the beginning of a line come as private-use characters of a symbol font. */
 const BULLET = /^[\uF000-\uF0FF]/gm;
 
 /** A text out of a PDF with ordinary characters in place of signs that only look like them. */
@@ -22,7 +22,7 @@ export function withoutLookAlikes(text: string): string {
     .replace(BULLET, "•");
 }
 
-/** The one sign that stands for another character in each way of writing. */
+/** What the radical ⼾ (door) stands for: 戸 in Japanese, 戶 in Traditional and 户 in Simplified Chinese. */
 function doorIn(text: string): string {
   const kana = text.match(/[ぁ-ヺ]/g)?.length ?? 0;
   if (kana > text.length / 20) return "戸";

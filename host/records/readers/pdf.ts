@@ -43,7 +43,7 @@ export async function pdfToText(bytes: Uint8Array, assets?: string): Promise<Pdf
   }
 }
 
-/** Text from top to bottom arrives with a line for each character. */
+/** Vertical text arrives with a line for each character. */
 const COLUMN = /^(?:[\u3000-\uD7FF\uFF00-\uFFEF]\n){3,}(?=[\u3000-\uD7FF\uFF00-\uFFEF](?: .)?$)/gm;
 
 type Reader = typeof import("pdfjs-dist");
@@ -68,7 +68,7 @@ async function titleOf(document: PdfDocument): Promise<string | null> {
 /** The characters of a PDF's own encoding from the byte 80 on; from A1 on they are Latin-1. */
 const UPPER = "•†‡…—–ƒ⁄‹›−‰„“”‘’‚™ﬁﬂŁŒŠŸŽıłœšž\0€";
 
-/** Old programs write a title in the encoding of their computer, which then reads "¹ØÓÚ" for 关于. */
+/** Old programs write a title in the computer's legacy encoding, so that "¹ØÓÚ" arrives for 关于. */
 function readTitle(title: string): string {
   const codes = Array.from(title, (sign) => {
     const place = UPPER.indexOf(sign);

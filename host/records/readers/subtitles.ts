@@ -3,7 +3,7 @@ import type { Transcript, TranscriptSentence } from "../conversations/transcript
 const TIME = String.raw`(?:(?:(\d{1,2}):)?(\d{1,2}):(\d{2})[.,](\d{1,3}))`;
 const CUE = new RegExp(String.raw`^\s*${TIME}\s*-->\s*${TIME}`);
 
-/** Stands before single words in captions that a program has made of speech. */
+/** The time of a single word, which only automatic captions have. */
 const WORD_TIME = /<\d\d:\d\d:\d\d\.\d{3}>/;
 
 /** Reads a SubRip or WebVTT file as a transcript; without a cue it has no sentences. */
@@ -20,7 +20,7 @@ export function parseSubtitles(raw: string, kind: "srt" | "vtt"): Transcript {
   };
 }
 
-/** Captions that roll show each line again, alone and above the next one. */
+/** Roll-up captions show each line twice: alone, and then above the next one. */
 function withoutRepeats(sentences: TranscriptSentence[]): TranscriptSentence[] {
   let last = "";
   return sentences.flatMap((sentence) => {

@@ -1,4 +1,4 @@
-/** What the parts of a formula that differ from running text are written between. */
+/** The marks that are written around the parts of a formula, where it differs from running text. */
 const BOUNDS: Partial<Record<string, [string, string]>> = {
   num: ["(", ")"],
   den: ["/(", ")"],

@@ -53,7 +53,7 @@ export function endpoint({ grants, library, host }: Served): RequestHandler {
       return new Response("Payload Too Large", { status: 413, headers: { connection: "close" } });
     }
     if (new URL(url).pathname !== "/mcp") return new Response("404 Not Found", { status: 404 });
-    // A web page names its origin, and another host when it has led its own name to this computer.
+    // Turns web pages away: they send an `Origin`, or the name of another host after DNS rebinding.
     const listening = host();
     if (!listening || headers.get("host") !== listening || headers.has("origin")) {
       return plainRefusal(403, "invalidRequest");

@@ -9,7 +9,10 @@ export interface OpenLibrary {
   profileName: (profileId: string) => string | undefined;
   /** Only inside `run`. */
   store: () => SqliteStoreImpl;
-  /** Refuses while the library is closed, cleared or maintained; those wait for what it has let in. */
+  /**
+   * Refuses while the library is closed, cleared or maintained; closing and clearing wait for operations
+   * that have begun.
+   */
   run: <Result>(operation: () => Result | Promise<Result>) => Promise<Result>;
   taskBlockReason?: (() => string | null | undefined) | undefined;
   /** A client that may read has come, and will probably ask soon. */

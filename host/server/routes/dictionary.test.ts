@@ -59,7 +59,7 @@ test("an answer settles the word under every spelling and names the person meant
   ]);
   expect(store.graph.getNode(li)!.aliases).toContain("Old Li");
 
-  // The same way leads to another meaning later.
+  // A confirmed meaning can be changed in the same way.
   await answerTo(word, "a neighbour");
   expect(await confirmed()).toMatchObject([
     { candidates: [{ nodeId: "a neighbour", name: "a neighbour", hint: "Manual" }] },

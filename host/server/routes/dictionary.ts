@@ -54,7 +54,7 @@ function entryOf(store: SqliteStoreImpl, entryId: string): DictionaryEntry {
   return entry;
 }
 
-/** One record may leave open what the word means in it. */
+/** Skips a word in one record, or brings it back. */
 function reviewIn(
   store: SqliteStoreImpl,
   sourceId: string,

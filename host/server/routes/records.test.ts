@@ -159,7 +159,7 @@ test("the window is told how far records are read", async () => {
     ],
     missing: ["gone"],
   });
-  // A list also tells what the record itself remembers.
+  // The activity list also shows the error that is stored with the record itself.
   const activity = (await library.ask(sourceRoutes.activity)).body;
   expect(activity.counts).toEqual({ running: 1, waiting: 0, failed: 1, interrupted: 1, done: 1 });
   expect(activity.pending).toHaveLength(3);

@@ -41,7 +41,7 @@ mount(retryApp, ingestRoutes.retry, async ({ store, userId, params: { sourceId }
   return answer;
 });
 
-/** Starts the job of a plan, which must follow the plan at once. */
+/** Starts the job of a plan. Nothing may wait between planning and this. */
 function start(
   store: SqliteStoreImpl,
   userId: string,

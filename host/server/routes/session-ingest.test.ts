@@ -58,7 +58,7 @@ test("of a conversation that grows only the new turns are added", async () => {
     { kind: "full", status: "done" },
     { kind: "increment", status: "done", params: { cursor: 4 } },
   ]);
-  // A client that counts its turns anew is followed by their times.
+  // When a client numbers its turns anew, new ones are recognised by their times.
   const renamed = [turn(6), turn(7)].map((each) => ({ ...each, id: `x${each.id}` }));
   expect((await save(renamed)).body.newTurns).toBe(1);
 });

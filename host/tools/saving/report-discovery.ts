@@ -2,7 +2,7 @@ import { stageDiscovery } from "#topics";
 import { ToolDeniedError } from "../denied.ts";
 import { implement } from "../implementation.ts";
 
-/** The relation is made, or dropped, when the answer is there. */
+/** Only staged here: when the agent's answer is complete, the relation is made or dropped. */
 export const reportMemoryDiscoveryImpl = implement("report_memory_discovery", (input, context) => {
   const { store, session } = context;
   const runId = context.runId ?? session?.currentRunId();

@@ -6,7 +6,7 @@ import { canApplyToSource, claimsAndEvidence } from "../claims.ts";
 import { liveContributions } from "./associations.ts";
 import { newestFirst, shown } from "./shown.ts";
 
-/** What waits for the user's word, before it is put into the words of a review. */
+/** An open question as it stands in the library, before it is worded for the review queue. */
 export type OpenQuestion =
   | { type: "attribution"; node: NodeRecord; claim: ContributionRecord }
   | { type: "subject"; event: MemoryEventRecord }

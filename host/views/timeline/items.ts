@@ -16,7 +16,7 @@ export function timelineItems(store: SqliteStoreImpl) {
   return {
     nameOf,
     plain,
-    /** Whether the event is more than one of the flow. */
+    /** Whether the event is shown as something of its own, not in the flow of all others. */
     standsOut: (eventId: string) => presentations.has(eventId),
 
     bound: (event: MemoryEventRecord): BoundTimelineItem => ({

@@ -27,7 +27,7 @@ export function intervalPage(
 const TimelineCursor = z.object({
   sortKey: z.number(),
   eventId: z.string().min(1).max(300),
-  /** Names the query whose page it ends. */
+  /** Identifies the query that the cursor belongs to. */
   scope: z.string(),
 });
 

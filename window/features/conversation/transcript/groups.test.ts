@@ -133,6 +133,7 @@ test.each([
   [{ command: ["git", "status"] }, "git status"],
   [{ changes: [{ path: "a" }, 1, { path: "b" }] }, "a, b"],
   [{ depth: 2, other: " ", name: "tea" }, "tea"],
+  [{ userMessageId: "m1", userQuote: "Tom is one person" }, "Tom is one person"],
   [{ depth: 2 }, ""],
   [{ content: "x".repeat(450) }, "x".repeat(200)],
   [null, ""],

@@ -13,6 +13,7 @@ const SUMMARY_KEYS = [
   "url",
   "prompt",
   "content",
+  "userQuote",
 ];
 
 const LINE_LENGTH = 200;

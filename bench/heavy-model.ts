@@ -68,7 +68,7 @@ function heavyModel(): Uint8Array {
   /** A product with 8-bit weights, as the real model calculates it. */
   function multiply(input: string, from: number, to: number): string {
     const matrix = weight("int8", [from, to], () => random.below(200) - 100);
-    // Each matrix has its own: the native runtime rewrites them, and fails on a shared one.
+    // Each matrix has a zero point of its own: the native runtime rewrites them, and fails on a shared one.
     const zero = weight("int8", [to], () => 0);
     const [small, factor, shift] = apply("DynamicQuantizeLinear", [input], 3);
     const [product] = apply("MatMulInteger", [small!, matrix, shift!, zero]);

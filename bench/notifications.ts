@@ -37,7 +37,7 @@ await watched(`a job of ${sourceIds.length} records ends`, async () => endJob("a
 
 for (const id of sourceIds) endJob(id, [id]);
 console.log(`${center.counts().total} unread`);
-// Only the time from the collector's first line to its last counts, not the deletion itself.
+// Measures from the first listener of the deletion to this last one, without the deletion itself.
 notices.onMemoryChanged(() =>
   console.log(`deleting them all: ${(performance.now() - noticeAt).toFixed(1)} ms`),
 );

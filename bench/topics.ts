@@ -47,7 +47,7 @@ const deps = {
   engine: scriptedEngine(() => ({ name: "A topic", description: "What its members share" })),
 };
 
-/** Another rule makes the library stale without changing a single group. */
+/** With another `minMembers` the topics count as out of date, though no group changes. */
 let minMembers = 11;
 async function cycle(name: string): Promise<void> {
   const options = { minMembers: --minMembers };

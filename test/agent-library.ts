@@ -139,7 +139,8 @@ export async function openAgentLibrary(agent: Agent, { isInstalled = true, ...se
       await opened.library.close();
       await vendor.close();
       await expect.poll(() => processesIn(home)).toEqual([]);
-      // The first library's model folder counts for the whole process: the next would make it again.
+      // Opening a library sets this variable for the whole process, and the next library would
+      // create the folder again.
       delete process.env["KESTRILON_EMBEDDING_CACHE_DIR"];
       rmSync(home, { recursive: true, force: true, maxRetries: 5 });
     },

@@ -11,7 +11,7 @@ export type Operator = {
   outputs: string[];
   attributes?: Record<string, number>;
 };
-/** A size that is a word stands for any size. */
+/** A size given as a word is dynamic: any size fits. */
 type Port = { name: string; type: TensorType; shape: (number | string)[] };
 
 type OnnxGraph = {
@@ -58,7 +58,7 @@ function portMessage({ name, type, shape }: Port): Uint8Array {
   return message([field(1, name), field(2, message([field(1, tensor)]))]);
 }
 
-/** A number, or a text or message with its length before it. */
+/** A protocol-buffer field: a number as a varint, a text or message with its length before it. */
 function field(number: number, value: number | string | Uint8Array): Uint8Array {
   if (typeof value === "number") return message([varint(number * 8), varint(value)]);
   const bytes = typeof value === "string" ? new TextEncoder().encode(value) : value;

@@ -255,7 +255,7 @@ export async function removeAtRandom(seed: number, actions: number) {
       .filter((name) => name.startsWith("kestrilon.db"))
       .map((name) => readFileSync(join(folder, name), "latin1"))
       .join("");
-    // An index leaves out the letters that a word has in common with the one before it.
+    // The full-text index leaves out the letters that a word shares with the one before it.
     const left = [...user.gone].filter((word) => bytes.includes(word.slice(4)));
     using db = new DatabaseSync(join(folder, "kestrilon.db"));
     const integrity = db.prepare("PRAGMA integrity_check").get()!["integrity_check"];

@@ -73,7 +73,7 @@ export const GraphNode = z.object({
   domain: z.string(),
   callState: z.enum(CallState),
   lifecycleStatus: z.enum(LifecycleStatus),
-  /** Raw heat. */
+  /** How often the memory was used; its heat in the drawing follows from that. */
   contactCount: z.int(),
   usefulCount: z.int(),
   lastContact: z.string().nullable(),

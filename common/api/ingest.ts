@@ -18,7 +18,7 @@ export const IngestItem = z.object({
   ingestVia: z.enum(IngestVia),
   filename: z.string().optional(),
   content: z.string().optional(),
-  /** Addresses are no longer read: an item that has one is rejected with a reason. */
+  /** Addresses aren't read: an item that has one is rejected with a reason. */
   uri: z.string().optional(),
   mime: z.string().optional(),
 });

@@ -1,9 +1,9 @@
 import { z } from "zod";
 
 /**
- * One route, told once for both ends: the server binds it to its handler and checks query and body;
- * a client uses method and path. Answers are checked only when they come from the maker's backend.
- * The built page leaves all schemas of a route out, so nothing in window/ may read them.
+ * One route, defined once for both ends: the server binds it to its handler and checks query and body; a
+ * client uses method and path. Answers are checked only when they come from the maker's backend. The built
+ * page leaves all schemas of a route out, so nothing in window/ may read them.
  */
 export interface RouteDefinition {
   method: "GET" | "POST" | "PATCH" | "DELETE";

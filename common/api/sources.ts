@@ -29,7 +29,10 @@ export const SourceActivity = z.object({
   }),
   /** Records that are not done, newest first; their nodes are not counted. */
   pending: z.array(SourceListItem),
-  /** Of the library. It tells of records that came and were read while the counts stood still. */
+  /**
+   * The library's revision. It also changes when records came and were read between two polls that
+   * show the same counts.
+   */
   revision: z.int(),
 });
 export type SourceActivity = z.infer<typeof SourceActivity>;

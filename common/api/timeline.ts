@@ -108,7 +108,7 @@ export const TimelineBucket = z.object({
   count: Count,
   flowCount: Count.default(0),
   nodeCount: Count.default(0),
-  /** Some that stand for all. */
+  /** The most important few. */
   items: z.array(BoundTimelineItem),
 });
 export type TimelineBucket = z.infer<typeof TimelineBucket>;

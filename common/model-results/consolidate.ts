@@ -120,8 +120,10 @@ function comparable(asset: AssetChange): Comparable {
 }
 
 /**
- * Entities are known by their other names, statements never: somebody may want a pet and no dog. One
- * sentence may name several people, and make several statements of which each is all in its name.
+ * Entities are the same when one is called by an alias of the other. Their quotes tell nothing, as one
+ * sentence may name several people. Statements need the same quotes and the same or a similar name. A
+ * similar one is enough only where one of them has a description: without it the name is the whole
+ * statement, and "wants a pet" isn't "wants a dog".
  */
 function isSameThing(a: Comparable, b: Comparable): boolean {
   if (a.asset.assetClass !== b.asset.assetClass || a.asset.kind !== b.asset.kind) return false;

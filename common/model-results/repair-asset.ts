@@ -78,7 +78,10 @@ const NEGATION_PREFIXES: readonly (readonly [prefix: string, positive: string])[
   ["不接受", "接受"],
 ];
 
-/** What whole sentences have and mere wishes don't: "反对意见应该被鼓励" is not against "意见应该被鼓励". */
+/**
+ * Words that only whole sentences have, whose beginning doesn't negate the rest: "反对意见应该被鼓励"
+ * is not against "意见应该被鼓励".
+ */
 const SENTENCE = /[的是会能才更最就让]|应该|需要|可以/;
 
 /** Repairs an asset's kind and class, and states a negated proposition positively. */

@@ -28,7 +28,7 @@ const cipher: Cipher = {
 };
 const keyOf = (key: string) => () => Promise.resolve({ type: "api_key", key } as const);
 
-test("keys are kept enciphered, and changes made together all count", async () => {
+test("keys are kept encrypted, and changes made together all count", async () => {
   const path = join(folder, "harness", "credentials.bin");
   const store = new FileCredentialStore(path, cipher);
   await store.delete("deepseek");

@@ -11,8 +11,8 @@ const OPTIONS: axe.RunOptions = {
 };
 
 /**
- * Meanwhile whatever pulses stands at its faintest, and whatever appears is there. A button that an
- * open panel covers in part may be too small to press: closing the panel uncovers it.
+ * Endless animations are held in their middle, where what pulses is faintest, and all others are finished.
+ * A button that an open panel covers in part may be too small to press: closing the panel uncovers it.
  */
 const CHECK = `(async () => {
   const pulses = [];

@@ -1,5 +1,5 @@
 // A backup file: a magic line, the length of the header, the header, and gzip data. With a password that
-// data is enciphered with AES-256-GCM, which also vouches for everything before it; the tag ends the file.
+// data is encrypted with AES-256-GCM, which also vouches for everything before it; the tag ends the file.
 import { scryptSync } from "node:crypto";
 import type { FileHandle } from "node:fs/promises";
 import { z } from "zod";

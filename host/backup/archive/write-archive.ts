@@ -24,7 +24,7 @@ export async function writeArchive(
   const payload = compressed(pieces(root, manifest));
   const temporary = newPartialPath(root, destination);
   try {
-    const content = password === undefined ? plain(payload) : enciphered(payload, password);
+    const content = password === undefined ? plain(payload) : encrypted(payload, password);
     await writeFile(temporary, content, { flag: "wx", mode: 0o600, flush: true });
     await renameWhenFree(temporary, destination);
     // The backup stands by now. Some network disks refuse this, and so does a folder that can't be read.
@@ -39,7 +39,7 @@ async function* plain(payload: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
   yield* payload;
 }
 
-async function* enciphered(payload: AsyncIterable<Buffer>, password: string) {
+async function* encrypted(payload: AsyncIterable<Buffer>, password: string) {
   const [salt, iv] = [randomBytes(16), randomBytes(12)];
   const random = { salt: salt.toString("hex"), iv: iv.toString("hex") };
   const prefix = prefixOf({ version: 1, encrypted: true, ...random });

@@ -68,7 +68,7 @@ test("without a keychain only keys for one run are taken, until one turns up", a
   expect(await run().keyOf("relay")).toBe("sk-newer");
 });
 
-test("keys that an older version left in the clear are readable, and enciphered once that can be", async () => {
+test("keys that an older version left in the clear are readable, and encrypted once that can be", async () => {
   writeFileSync(path, plain);
   keychain.isPresent = false;
   const { keyOf, store } = run();

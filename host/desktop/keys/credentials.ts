@@ -42,8 +42,8 @@ type Access =
   | { file: null; refusal: Refusal; legacy: Map<string, Credential> };
 
 /**
- * The keys of models. They are written enciphered or not at all, and a file that can't be read is
- * never overwritten.
+ * The keys of models. They are written encrypted or not at all, and a file that can't be
+ * read is never overwritten.
  */
 export function createGuardedCredentialStore(options: GuardedStoreOptions): CredentialStore {
   const { path, cipherOf, memoryProviders, messages } = options;

@@ -10,7 +10,7 @@ import { freeName } from "./credentials.ts";
 
 const LOCKED = "plovik_secure_storage_locked";
 
-/** One profile's pairing with one service: enciphered or not at all, and safe in a power cut. */
+/** One profile's pairing with one service: encrypted or not at all, and safe in a power cut. */
 export function createPlovikCredentials(options: {
   userData: string;
   profileId: string;

@@ -87,7 +87,7 @@ test("what ends elsewhere alerts once; what ends on the screen does not", async 
   await page.getByRole("textbox").press("Enter");
   await page.getByRole("main").getByText("An answer.").waitFor();
   const done = await askElsewhere("Secret plans", "Another question");
-  await page.getByText("The reply in “Secret plans” is complete.").waitFor();
+  await page.getByText("The reply in Secret plans is complete.").waitFor();
   await askElsewhere("Notes", "Write it down");
   await page.getByText("An action needs your approval").waitFor();
   expect(await unreadKinds()).toEqual(["approval_needed", "conversation_done"]);
@@ -143,7 +143,7 @@ test("the system's notification leads back into its profile, unless a task runs"
   await bell(1).waitFor();
   const { sessionId } = await askElsewhere("Second", "A question");
   await bell(2).waitFor();
-  expect(await page.evaluate("shown[1].body")).toContain("The reply in “Second” is complete.");
+  expect(await page.evaluate("shown[1].body")).toContain("The reply in Second is complete.");
 
   await changeProfile(page, `create("Work")`);
   await bell(0).waitFor();
@@ -177,7 +177,7 @@ test("without a window, the tray icon tells, and a click on its balloon opens th
   await expect.poll(() => existsSync(balloons)).toBe(true);
 
   release();
-  await expect.poll(() => readFileSync(balloons, "utf8")).toContain("The reply in “Plans”");
+  await expect.poll(() => readFileSync(balloons, "utf8")).toContain("The reply in Plans");
   const folder = join(program.userData, "browser");
   rmSync(join(folder, "DevToolsActivePort"), { force: true });
   writeFileSync(clicks, "notice\n");

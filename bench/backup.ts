@@ -1,6 +1,6 @@
 // A backup and its verification beside restic, and what becomes of a file with changed bytes.
 // Run: npm run bench -- backup [chunks] [megabytes of originals] [small files]
-// With small files, nothing but a working folder that is full of them.
+// With a number of small files, it measures only a working folder that is full of them.
 import { execFile, spawnSync } from "node:child_process";
 import { randomBytes, randomInt } from "node:crypto";
 import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";

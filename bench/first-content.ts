@@ -17,7 +17,7 @@ import { buildHost } from "../scripts/build.mjs";
 const [library, rounds = "7"] = process.argv.slice(2);
 const folder = mkdtempSync(join(tmpdir(), "kestrilon-bench-"));
 
-// The installed browser, which the script can ask beside the host.
+// The installed browser with a debugging port, over which the script can read the page beside the host.
 const program = join(folder, "browser");
 writeFileSync(
   program,

@@ -23,7 +23,7 @@ const COUNTER = `{
   };
 }`;
 
-/** A driven page is never hidden, so it is only told that it is. */
+/** A page that is driven over DevTools never becomes hidden, so it is only told that it is. */
 export const setHidden = (page: Page, isHidden: boolean) =>
   page.evaluate(`{
     Object.defineProperty(document, "hidden", { value: ${isHidden}, configurable: true });

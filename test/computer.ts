@@ -70,7 +70,10 @@ export function computerEnv(
   };
 }
 
-/** A folder of the system; where the developer has installed a coding agent in it, links to all the rest. */
+/**
+ * A system folder for the search path. If a coding agent is installed in it, a folder with links to all the
+ * rest takes its place.
+ */
 function withoutAgents(folder: string, home: string): string {
   const agents = Object.keys(AGENT_PROGRAMS);
   if (!agents.some((agent) => existsSync(join(folder, agent)))) return folder;

@@ -141,7 +141,7 @@ export type PlovikImportReceipt = z.infer<typeof PlovikImportReceipt>;
 /** The paired account, for showing only. */
 export const PlovikOwner = z.object({
   nickname: z.string().max(200),
-  /** A whole number is refused. */
+  /** A phone number that isn't masked is refused. */
   maskedPhone: z
     .string()
     .max(40)

@@ -8,7 +8,7 @@ export function isDesktopLocale(value: unknown): value is DesktopLocale {
   return (DESKTOP_LOCALES as readonly unknown[]).includes(value);
 }
 
-/** The language in which the services write: they know one Chinese. */
+/** The language of texts that the host makes: they exist in one form of Chinese only. */
 export function serviceLocale(locale: DesktopLocale): Locale {
   return locale === "en" ? "en" : "zh";
 }

@@ -16,6 +16,6 @@ const markWords = (text: string) =>
  */
 export function toTraditional(json: string): string {
   const converted = convert(markWords(json)).replaceAll(BORDER, "");
-  // Alone it is the unit of time, not the surname.
+  // Standing alone, the character means "week", and isn't the surname.
   return converted.replaceAll('"周"', '"週"');
 }

@@ -11,7 +11,7 @@ const inProgress = new Map<string, AbortController>();
 /** The reason with which an attempt is aborted when its library closes: nothing can be written any more. */
 export const LIBRARY_CLOSED = new Error("library closed");
 
-/** Works on a run once nobody else in this process does. */
+/** Does the work on a run as soon as no other attempt of this process is at it. */
 export async function attemptRun<T>(
   store: SqliteStoreImpl,
   runId: string,

@@ -31,7 +31,7 @@ export function tokenErrorBody(verdict: Exclude<TokenVerdict, "ok">): ErrorBody 
   return { error, code: verdict };
 }
 
-/** The first carrier that holds a token decides; the address is for images and media, which can't send headers. */
+/** The token in a header, else in the address, which is for images and media: they can't send headers. */
 export function carriedToken({ headers, url }: Request): string | null {
   return (
     bearerToken(headers.get("authorization")) ||

@@ -140,7 +140,7 @@ function externalSide({ externalTools, maintenance, taskBlockReason }: LocalServ
   return { ...face, calls };
 }
 
-/** The token reaches the settings only: the environment is inherited by coding agents. */
+/** The token goes into the settings, not into the environment, which coding agents inherit. */
 function configure({ dataDir, env }: LocalServerOptions, token: string): void {
   const folder = resolve(dataDir);
   const blobs = join(folder, "blobs");

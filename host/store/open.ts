@@ -69,8 +69,9 @@ export function openDb(path: string): SqlDatabase {
 }
 
 /**
- * Folds the log into the library file before it closes, so that the file alone holds everything. While
- * somebody else reads, that is left to who closes last: the program must not wait when it ends.
+ * Folds the write-ahead log into the library file (a checkpoint) before it closes, so that the file alone
+ * holds everything. While somebody else reads, that is left to who closes last: the program must not wait
+ * when it ends.
  */
 export function checkpoint(db: SqlDatabase): void {
   db.exec("PRAGMA busy_timeout = 0");

@@ -87,7 +87,7 @@ export class SqliteStoreProvider {
     this.#release(dbPathFor(userId));
   }
 
-  /** Does in steps what closing the libraries would otherwise do at once. */
+  /** Erases deleted words in small steps; closing the libraries would do it in one go. */
   async prepareClosing(): Promise<void> {
     for (const { readers, erasure } of this.opened()) {
       // Closing a library clears its unused space, which needs the file to itself.
@@ -118,7 +118,10 @@ export class SqliteStoreProvider {
   }
 }
 
-/** The program ends within two seconds after the user has left it. */
+/**
+ * Time limits for erasing and clearing, since the program must end within two seconds after the
+ * user has left it.
+ */
 const ERASING_MS = 500;
 const CLEARING_MS = 300;
 

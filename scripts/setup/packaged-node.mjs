@@ -21,7 +21,7 @@ export async function run(...args) {
   return code === LIBRARY_MISSING && installLibrary() ? runOnce(args) : code;
 }
 
-/** With this code the system's loader ends a program that it can't put together. */
+/** The exit code of the dynamic linker when a shared library is missing. */
 const LIBRARY_MISSING = 127;
 
 /** Very small Linux systems lack the one library that Node doesn't bring along. */

@@ -119,7 +119,7 @@ test("a document of three windows becomes memories, a summary, a title and tags"
   const reads = vendor.requests.filter((request) => stageOf(request) === "read");
   expect(reads.map(windowOf).join("")).toBe(DOCUMENT);
   expect(reads[1]!.text).toContain("Alpha(claim)[w0:a0]");
-  // Vendors cache what requests begin with.
+  // Vendors cache a beginning that many requests share, so it must be the same to the letter.
   const openings = vendor.requests.slice(0, 6).map(({ text }) => text.split("【前文", 1)[0]);
   expect(new Set(openings).size).toBe(1);
 });

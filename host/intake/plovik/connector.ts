@@ -30,7 +30,7 @@ export class PlovikConnector {
   readonly #reception: Reception = { lastReceivedAt: null, lastError: null, gone: NONE_GONE };
   readonly #jobs = new Set<Promise<unknown>>();
   readonly #closing = new AbortController();
-  /** Ends all work; only an unlink that succeeds makes a new one. */
+  /** Aborts all work; after a successful unlink a new controller takes its place. */
   #work = new AbortController();
   #state: PlovikConnectorStatus["state"] = "unlinked";
   #stored: Stored | null = null;

@@ -1,4 +1,4 @@
-// The words of the Plovik delivery service, and the limits within which they are read.
+// The messages of the Plovik delivery service, and the limits within which they are read.
 import { z } from "zod";
 import { PlovikOwner } from "#api";
 
@@ -77,7 +77,7 @@ export function note(...words: string[]): void {
   console.warn("[plovik-connector]", ...words);
 }
 
-/** An id as one step of a path. Dots survive the encoding, and would lead the token to another route. */
+/** An id as a segment of a path. "." and ".." aren't encoded, and would lead the token to another route. */
 export function pathStep(id: string, refusal: string): string {
   if (["", ".", ".."].includes(id)) throw new Error(refusal);
   return encodeURIComponent(id);

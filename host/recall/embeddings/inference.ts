@@ -41,7 +41,7 @@ export async function loadSentenceModel(place: ModelPlace): Promise<SentenceMode
 
 const SESSION = {
   graphOptimizationLevel: "all",
-  // Warnings about a model that nobody here can change.
+  // Errors only: warnings would be about a model that nobody here can change.
   logSeverityLevel: 3,
 } as const;
 
@@ -81,7 +81,7 @@ async function loadTokenizer(folder: string): Promise<Tokenizer> {
   return new Tokenizer(tokenizer!, settings!);
 }
 
-/** The last token closes the text, so it stays. */
+/** Cuts off what is beyond the limit, but keeps the last token, which marks the end of a text. */
 function withinLimit(ids: number[]): number[] {
   return ids.length > MOST_TOKENS ? [...ids.slice(0, MOST_TOKENS - 1), ids.at(-1)!] : ids;
 }

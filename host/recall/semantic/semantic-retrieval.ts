@@ -22,7 +22,7 @@ const LONGEST_QUESTION = 2048;
 const MOST_READINGS = 4;
 const REBUILD_DELAY_MS = 50;
 const RETRY_MS = 30_000;
-/** An attempt may load more than 100 MB anew, so that they become rarer up to this pause. */
+/** The pauses between attempts grow up to this one, since each attempt may load more than 100 MB again. */
 const LONGEST_RETRY_MS = 3_600_000;
 
 /** The index of an open library: it follows the memory by itself and ends with the library. */

@@ -12,7 +12,7 @@ const UNKNOWN_WRAPPERS = /(<\/?)w:(?:fldSimple|ruby|rubyBase|bdo|dir)(?=[\s/>])/
 /** The document as HTML, its pictures embedded. */
 export async function docxToHtml(bytes: Uint8Array): Promise<string> {
   const { default: mammoth } = await import("mammoth");
-  // The converter would unpack whatever it is given: it gets parts that are known to be of sound size.
+  // The converter would unpack even a ZIP bomb, so it gets only parts whose size has been checked.
   const parts = readEntries(bytes, () => true) as Record<string, Uint8Array>;
   for (const [name, part] of Object.entries(parts)) {
     if (/^word\/\w+\.xml$/.test(name)) parts[name] = withKnownWrappers(part);

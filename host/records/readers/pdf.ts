@@ -65,7 +65,7 @@ async function titleOf(document: PdfDocument): Promise<string | null> {
   }
 }
 
-/** The characters of a PDF's own encoding from the byte 80 on; from A1 on they are Latin-1. */
+/** PDFDocEncoding from the byte 80 (hexadecimal) on; from A1 on it is the same as Latin-1. */
 const UPPER = "•†‡…—–ƒ⁄‹›−‰„“”‘’‚™ﬁﬂŁŒŠŸŽıłœšž\0€";
 
 /** Old programs write a title in the computer's legacy encoding, so that "¹ØÓÚ" arrives for 关于. */

@@ -1,6 +1,6 @@
 type Names = Record<string, string | undefined>;
 
-/** The named references that XML knows. */
+/** XML's predefined entities. */
 const XML_NAMES: Names = {
   amp: "&",
   lt: "<",
@@ -51,7 +51,7 @@ export const decodeXml = (text: string) =>
   );
 export const decodeHtml = (text: string) => decode(text, HTML_NAMES);
 
-/** Old pages number their quotes and dashes as Windows did. */
+/** Old pages write quotes and dashes as numeric references with their codes in Windows-1252. */
 const windows1252 = new TextDecoder("windows-1252");
 
 /** Character references become their characters; what names no character stays as written. */

@@ -26,7 +26,7 @@ type Wish = CheckedBody<typeof externalToolRoutes.create>;
 interface Administered {
   grants: Grants;
   library: OpenLibrary;
-  /** Where clients are sent; null while nothing listens there. */
+  /** The address that clients connect to; null while nothing listens there. */
   url: () => string | null;
   install: InstallExternalTool | undefined;
 }

@@ -82,7 +82,10 @@ export class DistinctNames {
     return low;
   }
 
-  /** A person is a new entity in every record, so the query steps from name to name. */
+  /**
+   * A loose index scan: a name may stand on thousands of entities, so the query jumps from each
+   * name to the next.
+   */
   #read(limit: number, after: string): DistinctName[] {
     return this.#db
       .prepare(

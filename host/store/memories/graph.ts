@@ -402,7 +402,7 @@ export class SqliteGraphStore {
     return this.#distinctNames.list(limit, after);
   }
 
-  /** The nodes that this one is known to be another name of. */
+  /** The nodes that this one is an alias of. */
   aliasTargets(nodeId: string): string[] {
     return this.#db
       .prepare<{ to_node_id: string }>(

@@ -54,7 +54,7 @@ export class EntityNames {
     return this.#find.all({ keys: JSON.stringify(names), kinds, limit }).map(toKnownName);
   }
 
-  /** The node that the first of the entities called so is known to be another name of. */
+  /** The node that the first entity with one of these names is an alias of. */
   aliasTarget(names: readonly string[], kind: EntityKind): string | null {
     return this.#aliasTarget.get(JSON.stringify(names), kind)?.to_node_id ?? null;
   }
@@ -84,10 +84,10 @@ export class EntityNames {
   }
 }
 
-// Similar names are found without comparing them all: the pairs of a name are dealt into groups by a
-// fixed rule, and there is one group more than pairs in which a similar name can differ. So at least
-// one group is the same in both names, and each group's digest is a key under which the name is kept.
-// Keys stand beside the names themselves: they begin with a space, which no normal form holds.
+// Similar names are found without comparing them all: the pairs of a name are dealt into groups by a fixed
+// rule, and there is one group more than pairs in which a similar name can differ. By the pigeonhole
+// principle, at least one group is the same in both names, and each group's digest is a key under which the
+// name is kept. Keys stand beside the names themselves: they begin with a space, which no normal form holds.
 
 const FEWEST_PAIRS = 3;
 

@@ -69,7 +69,10 @@ export class SqliteChangeStore {
     });
   }
 
-  /** A reader that lags by more than the log holds sees a first record that is not its next one. */
+  /**
+   * The changes after a revision. The log holds only the latest ones: a reader has missed some when the
+   * first isn't the revision after its own.
+   */
   listSince(revision: number): ChangeRecord[] {
     return this.#db
       .prepare("SELECT * FROM memory_changes WHERE revision > ? ORDER BY revision")

@@ -57,7 +57,10 @@ export function memoriesTouching(db: SqlDatabase, sourceIds: string[]): MemorySo
     }));
 }
 
-/** Tells the memories that `memoriesTouching` found apart, and adds what the sources have left behind. */
+/**
+ * Divides the memories found by `memoriesTouching` into exclusive and shared ones, and adds what the
+ * sources have left behind.
+ */
 export function impactOn(
   db: SqlDatabase,
   touched: MemorySources[],

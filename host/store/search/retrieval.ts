@@ -217,7 +217,7 @@ function readVector(row: SqlRow): RetrievalVectorRow {
 }
 
 function floats(bytes: Uint8Array<ArrayBuffer>): Float32Array<ArrayBuffer> {
-  // A copy begins at an offset that floats can start from.
+  // Floats must begin at a multiple of 4 bytes, as a copy does.
   const { buffer, byteOffset, length } = bytes.byteOffset % 4 === 0 ? bytes : bytes.slice();
   return new Float32Array(buffer, byteOffset, length / 4);
 }

@@ -49,7 +49,7 @@ export function openDatabase(path: string, options: { readOnly?: boolean } = {})
   return new Connection(database, path);
 }
 
-/** Texts that are put together for one call must not pile up. */
+/** How many compiled statements are kept: SQL that is put together for a single call must not pile up. */
 const MOST_KEPT = 1000;
 
 class Connection implements SqlDatabase {
@@ -136,7 +136,7 @@ class Connection implements SqlDatabase {
   }
 }
 
-/** A damaged page may lie anywhere in a file: each call can be the first to meet it. */
+/** Any call can be the first to read a damaged page, so each reports the damage with the file's name. */
 class Statement<Row> implements SqlStatement<Row> {
   readonly #path: string;
   readonly #compile: () => StatementSync;

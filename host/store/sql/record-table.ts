@@ -34,7 +34,7 @@ type Column = { field: string; column: string; form: ColumnForm<unknown> | undef
 
 type Forms<R> = { [Field in keyof R]-?: typeof plain | ColumnForm<R[Field]> };
 
-/** The way between the rows of one table and the records of its store. */
+/** Converts between the rows of one table and the records of its store. */
 export type RecordTable<R, Input = R> = {
   /** `INSERT` of every column; its parameters are those of `toParameters`. */
   readonly insertSql: string;

@@ -9,9 +9,15 @@ export type LogWorkerData = { path: string; state: Int32Array };
 
 /** The thread is asked when so many pages of the log are not in the library file yet. */
 const FOLDED_FROM_PAGES = 4000;
-/** A log begins anew only when it is folded in whole. From this size on, commits see to that themselves. */
+/**
+ * A log starts again from its beginning only after it was folded in whole. From this size on, SQLite's own
+ * checkpoints within commits see to that.
+ */
 const LONGEST_LOG_PAGES = 16_000;
-/** From this size on, a writer that can wait lets the thread catch up; it looks so often, and at most so long. */
+/**
+ * From this size on, a writer that can wait lets the thread catch up: how often it looks, and how long it
+ * waits at most.
+ */
 const CATCHING_UP = { pages: 10_000, everyMs: 5, mostMs: 1000 };
 /** How long the host waits at most for a fold that is under way, when it needs the file for itself. */
 const STOPPING_MS = 10_000;
@@ -50,7 +56,7 @@ export class WriteLog {
     return true;
   }
 
-  /** Called between two pieces of endless writing, which would never leave the log folded in whole. */
+  /** To be awaited between the steps of long writing, which would otherwise never leave the log folded in whole. */
   async catchUp(): Promise<void> {
     const end = performance.now() + CATCHING_UP.mostMs;
     while (this.#pages().all >= CATCHING_UP.pages && this.foldSoon(1) && performance.now() < end) {

@@ -32,7 +32,10 @@ interface Painted {
   screen: number;
 }
 
-/** After this time the host has loaded all that it will by itself, and given back what starting and the stage took. */
+/**
+ * After this time the host has loaded all that it will by itself, and freed the memory that
+ * starting and drawing took.
+ */
 const IDLE_MS = 160_000;
 
 /** From the start of a program to what its page has painted. */

@@ -80,7 +80,10 @@ export class Findings {
     }
   }
 
-  /** Adds what has the words of the question. Comes after those: they tell when there is enough. */
+  /**
+   * Adds what has the words of the question. Call it after the others: what they have found tells when
+   * there is enough.
+   */
   addWorded(): void {
     const { filters } = this.#request;
     // Sorting all that match is what takes the time, so every page comes from one search.

@@ -19,7 +19,7 @@ const NOTES = {
   meeting: "例会改到周二,地点不变。",
   train: "高铁票买了早上八点那班。",
   kiln: "3月8日开窑,温度升到一千二百度。",
-  // These share with many questions what only joins their words.
+  // These share with many questions only a pair of characters that joins two words, as 礼是 in 婚礼是哪天.
   gift: "他送的贺礼是一只旧怀表。",
   shop: "不知道是哪家店的,味道不错。",
 };

@@ -181,7 +181,10 @@ function proposedByModels(
   });
 }
 
-/** Only entities are meanings of words: of another node that a model named, its own words stay. */
+/**
+ * The meaning that a model proposed, as it is offered. Only entities are offered as nodes: for any other
+ * node, the model's own label stands alone.
+ */
 function meaningOf(
   { nodeId, label }: { nodeId: string | null; label: string },
   node: NodeRecord | undefined,

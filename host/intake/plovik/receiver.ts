@@ -31,7 +31,7 @@ export class Receiver {
     this.#connection = connection;
   }
 
-  /** Any number of calls during a pass make one more. Never fails. */
+  /** Starts a pass. Calls during a pass lead to one more after it. Never fails. */
   async reconcile(): Promise<void> {
     this.#isWanted = true;
     if (this.#isRunning) return;

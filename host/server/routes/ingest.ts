@@ -84,7 +84,10 @@ function titleOf({ filename, content, uri, mediaType }: IngestItem): string {
   );
 }
 
-/** Why an item is not taken in beside texts of `chars` characters. */
+/**
+ * Why an item is refused, if it is. `chars` counts the characters of the texts that the request
+ * has brought so far.
+ */
 function refusalOf({ mediaType, uri, content }: IngestItem, chars: number): string | null {
   const text = messages(routeMessages);
   const { maxCharsPerFile, maxCharsTotal } = UPLOAD_LIMITS;

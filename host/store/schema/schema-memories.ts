@@ -33,7 +33,7 @@ const kindOfClass = Object.entries(KIND_BY_CLASS)
 export const OF_EVENTS = `source_event_ids <> '[]' AND lifecycle_status = 'active'
   AND visibility <> 'hidden' AND asset_class <> 'nav'`;
 
-/** What was drawn from events and waits for more to be said. */
+/** A candidate that was drawn from events: a memory that isn't in force yet. */
 export const CANDIDATE_OF_EVENTS = "source_event_ids <> '[]' AND lifecycle_status = 'candidate'";
 
 /** An entity whose place no other has taken. */

@@ -191,7 +191,10 @@ class Statement<Row> implements SqlStatement<Row> {
   }
 }
 
-/** The binding's own argument list: it takes names first, and knows neither booleans nor absent values. */
+/**
+ * The arguments as `node:sqlite` takes them: an object with named values first, no booleans
+ * and no absent values.
+ */
 function bindable(parameters: SqlParameters): [Record<string, SQLInputValue>, ...SQLInputValue[]] {
   const [first] = parameters;
   if (isNamed(first)) {

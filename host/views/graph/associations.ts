@@ -15,7 +15,10 @@ export function liveContributions(store: SqliteStoreImpl, nodeIds: readonly stri
     );
 }
 
-/** The entities that claims name, in the order of their first mention. Holding a claim outweighs being its matter. */
+/**
+ * The entities that claims name, in the order of their first mention. Who holds one of the claims counts as
+ * a holder, even if others are about them.
+ */
 export function entityRoles(claims: readonly Assertion[]): Map<string, "holder" | "about"> {
   const roles = new Map<string, "holder" | "about">();
   for (const { assertedEntityId, aboutEntityIds = [] } of claims) {

@@ -50,6 +50,16 @@ The packages could not be installed. See the messages above, and whether the dis
   );
 }
 
+/**
+ * npm runs every script with the Node that it finds here first. On Windows a running program can't be
+ * removed, so an installation that ran on the packaged Node would fail.
+ */
+function hideNodeFromScripts() {
+  if (process.platform !== "win32") return;
+  for (const name of ["node", "node.cmd", "node.ps1"])
+    rmSync(`node_modules/.bin/${name}`, { force: true });
+}
+
 /** Installs what package-lock.json names. After a failure no half of it is left. */
 export function installPackages(forDevelopment) {
   const isMissing = () => arePackagesMissing(forDevelopment);
@@ -58,6 +68,7 @@ export function installPackages(forDevelopment) {
     console.log("正在安装程序包 · Installing packages");
     try {
       await install(isMissing, forDevelopment);
+      hideNodeFromScripts();
     } finally {
       if (!existsSync(LIST)) rmSync("node_modules", { recursive: true, force: true });
     }

@@ -27,12 +27,17 @@ export function runNpm(...given) {
 
 /** Why the network doesn't lead to the packages, found out within seconds; null when it does. */
 export function whyUnreachable() {
-  const { command, args, shell } = npm("ping", "--fetch-retries=0", "--loglevel=error");
+  const { command, args, shell } = npm(
+    "ping",
+    "--fetch-retries=0",
+    "--fetch-timeout=5000",
+    "--loglevel=error",
+  );
   return new Promise((resolve) => {
-    execFile(command, args, { shell, timeout: 8000 }, (failure, _, said) => {
+    execFile(command, args, { shell }, (_, __, said) => {
       // Any other failure is left for the installation to explain.
-      const reason = /request to .* failed, reason: (.+)|.*timeout.*/i.exec(said);
-      resolve(failure?.killed ? "no answer" : reason && (reason[1] || reason[0]));
+      const reason = /failed, reason: (.+)|(network timeout .+)/.exec(said);
+      resolve(reason && (reason[1] || reason[2]));
     });
   });
 }

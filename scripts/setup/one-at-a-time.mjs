@@ -7,7 +7,9 @@ import { setTimeout as wait } from "node:timers/promises";
 /** Whoever listens here has its turn. When its process is gone nobody answers, so it can't block others. */
 const place =
   process.platform === "win32"
-    ? `\\\\.\\pipe\\kestrilon-${createHash("sha256").update(process.cwd()).digest("hex")}`
+    ? `\\\\.\\pipe\\kestrilon-${createHash("sha256")
+        .update(import.meta.url)
+        .digest("hex")}`
     : "dist/installing.sock";
 
 /** The listening server; null while another process has its turn. */

@@ -27,6 +27,14 @@ export const hasType = (types: readonly string[]): string =>
   `${EVENT_TYPE} IN (SELECT value FROM json_each(@types))
    ${types.some((type) => type.startsWith("t")) ? "" : `AND ${MAY_BE_SAID}`}`;
 
+/** Of a run's events the next one about a run tells how it ended: its message may have been taken back. */
+const IS_SAID_STILL = `(
+  SELECT later.body FROM events AS later INDEXED BY events_conversation
+  WHERE later.session_id = events.session_id AND later.seq > events.seq
+  AND later.body NOT GLOB '{"type":"t*' AND later.body GLOB '{"type":"run/*'
+  ORDER BY later.seq LIMIT 1
+) GLOB '{"type":"run/interrupted"*"retract"*' IS NOT TRUE`;
+
 /**
  * Whether a session's title or conversation holds the text. Most events are ruled out by one look at their JSON as
  * it stands; only the rest are parsed.
@@ -34,7 +42,8 @@ export const hasType = (types: readonly string[]): string =>
 export const SESSION_MATCHES = `(header ->> 'title' LIKE @text ESCAPE '\\' OR EXISTS (
   SELECT 1 FROM events INDEXED BY events_conversation
   WHERE events.session_id = sessions.session_id AND ${MAY_BE_SAID}
-  AND CASE WHEN body LIKE @json ESCAPE '\\' THEN CASE ${EVENT_TYPE} ${fields.join(" ")} END END))`;
+  AND CASE WHEN body LIKE @json ESCAPE '\\' THEN CASE ${EVENT_TYPE} ${fields.join(" ")} END END
+  AND ${IS_SAID_STILL}))`;
 
 /** The values that `SESSION_MATCHES` needs: the text itself, and as JSON writes it. */
 export function searchPatterns(text: string): { text: string; json: string } {

@@ -132,12 +132,19 @@ test("a search finds what was said, never what a tool put out", () => {
     storage.append(asSessionId(id), [body as EventBodyInput], 1);
   }
   storage.createSession(header("title", 1, { title: "关于会议 50%" }));
+  storage.createSession(header("taken back"));
+  const retracted = [
+    { type: "run/started", runId: "r", prompt: "会议" },
+    { type: "message/user", ...run, text: "会议" },
+    { type: "run/interrupted", runId: "r", reason: "retract" },
+  ];
+  storage.append(asSessionId("taken back"), retracted as EventBodyInput[], 1);
   expect(ids({ q: " 会议 " }).toSorted()).toEqual(["card", "question", "reply", "steer", "title"]);
   expect(ids({ q: "的\n会" })).toEqual(["question"]);
   expect(ids({ q: 'SAY "会' })).toEqual(["steer"]);
   expect(ids({ q: "50%" })).toEqual(["title"]);
   expect(ids({ q: "5_%" })).toEqual([]);
-  expect(ids({ q: "  " })).toHaveLength(7);
+  expect(ids({ q: "  " })).toHaveLength(8);
 });
 
 test("one unreadable event fails only the opening of its session", () => {

@@ -55,7 +55,8 @@ export function normalizeEventTime(
       parseCalendarDate(text) &&
       (event.evidence.some(({ quote }) => YEAR_IN_WORDS.test(quote)) ||
         isYearWritten(text.slice(0, 4), yearTexts) ||
-        isYearOf(today!, text, corrected));
+        isYearOf(today!, text, corrected) ||
+        (corrected > today!.toString() && event.evidence.some(({ quote }) => isPast(quote))));
     return bound(event, isToldYear ? text : corrected, knownPrecision(event, "day"));
   }
   if (parseCalendarDate(text)) {
@@ -112,6 +113,12 @@ function withReadableTime(text: string): string {
 
 const YEAR_IN_WORDS =
   /[去前今明后後次翌同当當那]年|上一年|年前|\b(?:last|this|next|(?:the )?(?:same|previous|following)) year\b|\byears? (?:ago|later)\b/i;
+
+/** Whether a quote tells what has happened: no nearest day that is yet to come can be meant. */
+function isPast(quote: string): boolean {
+  const isPlanned = /[要将会快]|打算|计划|准备|预计|\b(?:will|going to|plan)/i.test(quote);
+  return !isPlanned && /[了过]|\b(?:was|were|went|had|did|\w{3,}ed)\b/i.test(quote);
+}
 
 /** How far from a record's date a day without a year is hardly meant for being the nearest. */
 const NEAR_DAYS = 60;

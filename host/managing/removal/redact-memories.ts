@@ -1,6 +1,6 @@
 import { stagedWindowOf } from "#publishing";
 import { nowIso, type Assertion, type ContributionRecord, type SqliteStoreImpl } from "#store";
-import { isObject } from "#text";
+import { isObject, normalizeName } from "#text";
 import { saidWords } from "./said-words.ts";
 import { TOMBSTONE } from "./tombstone.ts";
 
@@ -31,6 +31,7 @@ export function redactMemories(
     const { name: _, ...nameless } = redacted;
     const rest = isNamedElsewhere ? nameless : redacted;
     store.contributions.updateAssertion(contribId, rest, nowIso());
+    if (redacted.name !== assertion.name) forgetCopies(store, contribution, ofRecord);
     store.admin.forgetHistory(contribution);
     return true;
   });
@@ -59,7 +60,34 @@ function hasOtherName(
 ): boolean {
   return store.contributions
     .listByMemory(memoryKind, memoryId, ["active", "provisional"])
-    .some((other) => other.sourceId !== sourceId && other.assertion.name);
+    .some((other) => other.sourceId !== sourceId && !isCopy(other) && other.assertion.name);
+}
+
+/** Merges and confirmed words only repeat the names that records have given. */
+function isCopy({ origin, assertion }: ContributionRecord): boolean {
+  return origin === "user" && assertion.attributes?.metadataOnly === true;
+}
+
+/** Takes a removed name out of what was copied from it, unless another record gives the same one. */
+function forgetCopies(
+  store: SqliteStoreImpl,
+  { memoryKind, memoryId, sourceId, assertion: { name = "" } }: ContributionRecord,
+  change: Change,
+): void {
+  const said = store.contributions.listByMemory(memoryKind, memoryId);
+  const copies = said.filter(isCopy);
+  const others = said.filter((other) => other.sourceId !== sourceId && !isCopy(other));
+  const form = normalizeName(name ?? "");
+  if (others.some(({ assertion }) => normalizeName(assertion.name ?? "") === form)) return;
+  for (const { contribId, assertion } of copies) {
+    const redacted = redactSaying(assertion, change);
+    const { name: copied, ...nameless } = redacted;
+    const rest = copied === assertion.name ? redacted : nameless;
+    store.contributions.updateAssertion(contribId, rest, nowIso());
+  }
+  for (const { entryId, targetNodeId } of store.dictionary.lookup(name ?? "")) {
+    if (targetNodeId === memoryId) store.dictionary.remove(entryId);
+  }
 }
 
 const TEXTS = ["name", "title", "description", "body"] as const;

@@ -12,6 +12,7 @@ import {
   applyUserOperation,
   correctEvidence,
   decideMerge,
+  joinEntities,
   updateEvent,
   deleteMemorySources,
   recordAttitude,
@@ -228,6 +229,19 @@ test("a person whom other records also name keeps that name when one of them is 
   remember(store, says, { memoryId: first.memoryId });
   redactSpan(store, { kind: "chunk", id: first.chunkId, start: 0, end: 10 });
   expect(store.graph.getNode(first.memoryId)!.name).toBe("Quokkarina");
+});
+
+test("a merged person has no name any more that only the redacted record gave", async () => {
+  using file = openFile();
+  const { store } = file;
+  const says = { assetClass: "entity", kind: "person", name: "Wombatina" } as const;
+  const secret = remember(store, says);
+  const open = remember(store, { ...says, name: "Tina" });
+  const keepId = secret.memoryId;
+  joinEntities(store, { keepId, otherIds: [open.memoryId] });
+  redactSpan(store, { kind: "chunk", id: secret.chunkId, start: 0, end: 9 });
+  expect(store.graph.getNode(keepId)).toMatchObject({ name: "Tina" });
+  expect(await file.leftOf(["Wombatina"])).toEqual([]);
 });
 
 test("a run that is just reading a text doesn't write down what is redacted from it", () => {

@@ -303,7 +303,9 @@ export class SqliteAdminStore {
     this.#db
       .prepare(
         `UPDATE operation_snapshots SET after_state = json_remove(after_state, ${WORDS}),
-           before_state = json_remove(before_state, ${WORDS}, '$.keep', '$.drop')
+           before_state = json_remove(before_state, ${WORDS}, '$.keep', '$.drop'),
+           -- Where nobody has asked in words, the names stand here too.
+           request_text = iif(operation = 'merge' OR request_text LIKE '词典确认:%', '', request_text)
          WHERE EXISTS (SELECT 1 FROM json_each(targets) AS target WHERE target.value IN ${LISTED})`,
       )
       .run(memoryIds);

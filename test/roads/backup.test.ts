@@ -79,7 +79,8 @@ test("two libraries go into one file with a password, and come back on a compute
   await Promise.all([there.waitForEvent("load"), press(there, "Restore")]);
 
   await openExport(there);
-  await press(there, "Continue unfinished processing");
+  const settings = there.getByRole("region", { name: "Settings" });
+  await settings.getByRole("button", { name: "Continue unfinished processing" }).click();
   await there
     .getByRole("dialog")
     .or(there.getByRole("alertdialog"))

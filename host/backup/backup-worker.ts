@@ -19,17 +19,17 @@ import { BackupThread } from "./thread.ts";
 /** Between the steps of a snapshot; either may list 200,000 files, so it doesn't travel to the host. */
 let ahead: Copied = new Map();
 let gathered: Gathered | undefined;
-/** Checks the databases of a snapshot. It loads while they are copied, and ends with this thread. */
+/** Checks the databases of a snapshot. It loads while files are copied, and ends with this thread. */
 const helper = new BackupThread();
 
 const tasks = {
   /** Answers once the thread has loaded. */
   wake: () => {},
   copyAhead(layout: BackupLayout, stage: string) {
+    helper.ask("wake").catch(() => {});
     ahead = copyAhead(layout, stage);
   },
   gather(layout: BackupLayout, stage: string, theme?: BackupTheme) {
-    helper.ask("wake").catch(() => {});
     gathered = gather(layout, stage, ahead, theme);
   },
   finishSnapshot: (stage: string) => finishSnapshot(gathered!, stage, helper),

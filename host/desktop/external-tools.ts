@@ -10,8 +10,6 @@ interface ExternalAccessOptions {
   port: number | undefined;
   /** The variables of the user's login shell. */
   shellEnv: Promise<Environment>;
-  /** The server of the open library. */
-  server: () => LocalServer | undefined;
 }
 
 /** A development run and the installed program can run side by side. */
@@ -24,12 +22,13 @@ export type ExternalAccess = ReturnType<typeof externalAccess>;
 
 /** The way of outside tools into whichever library is open. It starts with the first library. */
 export function externalAccess(options: ExternalAccessOptions) {
-  const { userData, development, port, shellEnv, server } = options;
+  const { userData, development, port, shellEnv } = options;
+  let server: LocalServer | null = null;
   let started: Promise<ExternalTools | undefined> | undefined;
 
   function answer(request: Request): Response | Promise<Response> {
     const error = "The Kestrilon library is opening or undergoing maintenance.";
-    return server()?.externalFetch(request) ?? Response.json({ error }, { status: 503 });
+    return server?.externalFetch(request) ?? Response.json({ error }, { status: 503 });
   }
 
   async function install(connection: ExternalConnection): Promise<void> {
@@ -59,6 +58,8 @@ export function externalAccess(options: ExternalAccessOptions) {
   return {
     /** None when the file of the grants can't be read. */
     service: () => (started ??= start()),
+    /** From now on they reach the library of this server; null: none. */
+    leadTo: (next: LocalServer | null): void => void (server = next),
     close: async (): Promise<void> => (await started)?.close(),
   };
 }

@@ -1,15 +1,2 @@
-export { createBackups } from "./backups.ts";
-export { apiUrl, backendAt } from "./backend.ts";
-export { bridgeAnswers } from "./bridge/bridge-answers.ts";
-export { externalAccess } from "./external-tools.ts";
-export { createLibraries, type Libraries } from "./library/libraries.ts";
-export { MainWindow } from "./window/main-window.ts";
-export { outsideLinks } from "./window/outside-links.ts";
-export { withFaults } from "./keys/keychain-faults.ts";
-export { createNotifications } from "./notifications/notifications.ts";
-export { removeDeletedProfiles } from "./profile-removal.ts";
-export { currentProfile } from "./profiles.ts";
-export { createSecureStorage } from "./keys/secure-storage.ts";
-export { getLocale, initLocale, t } from "./translation.ts";
-export { createLargeSaves } from "./large-saves.ts";
-export { createAppUpdater, makersFeed } from "./updates/app-updater.ts";
+export { runDesktop } from "./run-desktop.ts";
+export type { Surroundings } from "./start.ts";

@@ -98,7 +98,7 @@ export interface BrowserProcess {
   answers(): Promise<void>;
   /** Settles when the browser has ended, for whatever reason. */
   ended: Promise<void>;
-  /** Lets the browser put its files in order and end. */
+  /** Lets the browser put its files in order and end; all calls wait for the one end. */
   close: () => Promise<void>;
 }
 
@@ -119,6 +119,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     });
   });
   const silent = new Promise((resolve) => child.once("close", resolve));
+  let closing: Promise<void> | undefined;
   const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
 
   return {
@@ -141,9 +142,10 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
       }
     },
     ended,
-    async close() {
-      await devTools.send("Browser.close").catch(() => child.kill());
-      await ended;
-    },
+    close: () =>
+      (closing ??= devTools
+        .send("Browser.close")
+        .catch(() => child.kill())
+        .then(() => ended)),
   };
 }

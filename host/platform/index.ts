@@ -4,6 +4,7 @@ export { downloadsFolder } from "./downloads-folder.ts";
 export { hasDisplay, showErrorBox } from "./error-box.ts";
 export { hardenTree } from "./harden-tree.ts";
 export { systemKeychain, type Keychain } from "./keychain.ts";
+export { Lifetime } from "./lifetime.ts";
 export { log, stackOf } from "./log.ts";
 export { loginShellEnv } from "./login-shell.ts";
 export { openExternal, showItemInFolder } from "./open-external.ts";

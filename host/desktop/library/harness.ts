@@ -38,6 +38,8 @@ interface HarnessOptions extends LibraryOptions {
 }
 
 /** The models and coding agents. Records are read by them also when the chats can't be opened. */
+export type Engines = ReturnType<typeof createEngines>;
+
 export function createEngines(options: HarnessOptions) {
   const scratchDir = join(options.userData, "scratch");
   mkdirPrivate(scratchDir);

@@ -67,11 +67,13 @@ export function createLibraries(program: ProgramRun, openLibrary = createOpener(
     await close();
     library = await openLibrary({ profileId, dirs, port, maintenance: () => maintenance });
     port = library.server.port;
+    program.external?.leadTo(library.server);
   }
 
   async function close(): Promise<void> {
     const closing = library;
     library = null;
+    program.external?.leadTo(null);
     await closing?.close();
   }
 

@@ -17,7 +17,7 @@ import {
 import { messageOf } from "#text";
 import { readProfiles } from "../profiles.ts";
 import { harnessMount } from "./harness-mount.ts";
-import { createEngines, createHarness, type Harness } from "./harness.ts";
+import { createEngines, createHarness, type Engines, type Harness } from "./harness.ts";
 import { hostImageThumbnailer } from "./image-thumbnailer.ts";
 import type { LibraryDirs } from "./library-dirs.ts";
 import { blockReasonOf, type LibraryOptions } from "./library-options.ts";
@@ -76,129 +76,167 @@ function maintainTopics(): () => void {
  * work follow in the background, so that the window's first data never waits for them.
  */
 export async function openLibrary(options: LibraryOptions): Promise<LibraryHandle> {
-  const { userData, profileId, dirs, token, port, maintenance, center } = options;
+  const library = new OpenLibrary(options);
+  await library.serve();
+  library.prepare();
+  return library;
+}
+
+class OpenLibrary implements LibraryHandle {
+  readonly #options: LibraryOptions;
   /** A restored library does nothing by itself until the user says so; it is opened anew then. */
-  const isAutomatic = !isPaused(userData, options.profileId);
-  // A file of notifications that is damaged further in must not keep the library shut.
-  void Promise.try(() => center?.setScope({ profileId })).catch(logAs("通知出错:"));
-  const closing = Promise.withResolvers<null>();
-  const wanted = Promise.withResolvers<void>();
-  /** What the steps of `prepare` have started; it ends before the chats and the server do. */
-  const started = new DisposableStack();
-  let closed = false;
-  let harness: Harness | null = null;
-  let engines: ReturnType<typeof createEngines> | undefined;
-  let failure: string | undefined;
-  let resumeWaiting: ResumeWaiting | undefined;
-  let search: SemanticRetrieval | null = null;
+  readonly #isAutomatic: boolean;
+  #server!: LocalServer;
+  harness: Harness | null = null;
+  #engines: Engines | undefined;
+  #search: SemanticRetrieval | null = null;
+  #resumeWaiting: ResumeWaiting | undefined;
+  /** Why there are no chats. */
+  #failure: string | undefined;
+  ready: Promise<void> = Promise.resolve();
 
-  const onQuestionAhead = () => void search?.warm();
-  const mount = harnessMount({
-    state() {
-      wanted.resolve();
-      return { harness, failure };
-    },
-    onQuestionAhead,
-    onCall: (call) => resumeWaiting?.onRpc(call),
-  });
-  const cache = process.env["KESTRILON_EMBEDDING_CACHE_DIR"] || embeddingCache(userData);
-  const env = { KESTRILON_EMBEDDING_CACHE_DIR: cache, KESTRILON_CLI_HOME: options.cliHome ?? "" };
-  const mounts = [mount, ...(options.mounts ?? [])];
-  const service = await options.external?.service();
-  const profileName = (id: string) =>
-    readProfiles(userData).profiles.find((profile) => profile.id === id)?.name;
-  const externalTools = service && { service, profileId, profileName, onQuestionAhead };
-  const server = await startLocalServer({
-    dataDir: dirs.data,
-    token,
-    port,
-    env,
-    mounts,
-    externalTools,
-    maintenance,
-    taskBlockReason: blockReasonOf(options),
-    plovik: isAutomatic ? plovikOptions(options, profileName(profileId)) : undefined,
-  });
-  log(`local api at ${server.origin} (${dirs.data})`);
-  if (center)
-    started.defer(observeProcessing(center, profileId, openLocalMemoryContext(), notices));
+  /** Settles when somebody asks for chats or models. */
+  readonly #wanted = Promise.withResolvers<void>();
+  readonly #closing = Promise.withResolvers<null>();
+  #isClosed = false;
+  /** What works in the background; it ends before the chats and the server do. */
+  readonly #started = new DisposableStack();
 
-  async function assemble(): Promise<Harness | null> {
+  constructor(options: LibraryOptions) {
+    this.#options = options;
+    this.#isAutomatic = !isPaused(options.userData, options.profileId);
+  }
+
+  get dirs(): LibraryDirs {
+    return this.#options.dirs;
+  }
+
+  get server(): LocalServer {
+    return this.#server;
+  }
+
+  async serve(): Promise<void> {
+    const { userData, profileId, dirs, token, port, maintenance, center } = this.#options;
+    // A file of notifications that is damaged further in must not keep the library shut.
+    void Promise.try(() => center?.setScope({ profileId })).catch(logAs("通知出错:"));
+    const cache = process.env["KESTRILON_EMBEDDING_CACHE_DIR"] || embeddingCache(userData);
+    const cliHome = this.#options.cliHome ?? "";
+    const profileName = (id: string) =>
+      readProfiles(userData).profiles.find((profile) => profile.id === id)?.name;
+    const onQuestionAhead = () => void this.#search?.warm();
+    const service = await this.#options.external?.service();
+    this.#server = await startLocalServer({
+      dataDir: dirs.data,
+      token,
+      port,
+      env: { KESTRILON_EMBEDDING_CACHE_DIR: cache, KESTRILON_CLI_HOME: cliHome },
+      mounts: [this.#chatsMount(onQuestionAhead), ...(this.#options.mounts ?? [])],
+      externalTools: service && { service, profileId, profileName, onQuestionAhead },
+      maintenance,
+      taskBlockReason: blockReasonOf(this.#options),
+      plovik: this.#isAutomatic ? plovikOptions(this.#options, profileName(profileId)) : undefined,
+    });
+    log(`local api at ${this.#server.origin} (${dirs.data})`);
+    if (center)
+      this.#started.defer(observeProcessing(center, profileId, openLocalMemoryContext(), notices));
+  }
+
+  #chatsMount(onQuestionAhead: () => void) {
+    return harnessMount({
+      state: () => {
+        this.#wanted.resolve();
+        return { harness: this.harness, failure: this.#failure };
+      },
+      onQuestionAhead,
+      onCall: (call) => this.#resumeWaiting?.onRpc(call),
+    });
+  }
+
+  /** Lets chats, models and interrupted work follow in the background. */
+  prepare(): void {
+    const assembled = this.#assemble().catch((error: unknown) => {
+      this.#failure = diskFullText(error) ?? messageOf(error);
+      log(`harness 启动失败:${stackOf(error)}`);
+      return null;
+    });
+    // What works in the background ends with the store that it began on.
+    const search = () => (this.#search = startSearch(this.#options.userData));
+    this.#started.defer(notices.onLibraryRebuilt(search));
+    setTranscriber(hostTranscriber(this.#options));
+    setVerifierResolver(hostVerifierResolver(this.#options));
+    setImageThumbnailer(hostImageThumbnailer);
+    // A record that arrives meanwhile waits for the models; it isn't told that there are none.
+    setEngineResolver(async (choice) => {
+      this.#wanted.resolve();
+      await assembled;
+      if (this.#isClosed || this.#options.maintenance() || !this.#engines) return null;
+      return resolvePipelineEngine(this.#engines, choice);
+    });
+    this.ready = this.#resumeWork(assembled).catch(logAs("harness 启动失败:"));
+  }
+
+  /** Makes the models and the chats, once they are asked for or the first screen stands. */
+  async #assemble(): Promise<Harness | null> {
     const firstScreen = wait(FIRST_SCREEN_MS, null, { ref: false });
-    await Promise.race([wanted.promise, firstScreen, closing.promise]);
-    const env = await Promise.race([options.shellEnv, closing.promise]);
-    if (!env || closed) return null;
+    await Promise.race([this.#wanted.promise, firstScreen, this.#closing.promise]);
+    const env = await Promise.race([this.#options.shellEnv, this.#closing.promise]);
+    if (!env || this.#isClosed) return null;
     const memory = openLocalMemoryContext();
-    search = startSearch(userData);
-    const mcpUrl = `${server.origin}/mcp`;
-    const whole = { ...options, token: server.token, mcpUrl, env, memory };
-    engines = createEngines(whole);
-    return createHarness(whole, engines);
+    this.#search = startSearch(this.#options.userData);
+    const { token, origin } = this.#server;
+    const whole = { ...this.#options, token, mcpUrl: `${origin}/mcp`, env, memory };
+    this.#engines = createEngines(whole);
+    return createHarness(whole, this.#engines);
   }
-  const assembled = assemble().catch((error: unknown) => {
-    failure = diskFullText(error) ?? messageOf(error);
-    log(`harness 启动失败:${stackOf(error)}`);
-    return null;
-  });
-  // What works in the background ends with the store that it began on.
-  started.defer(notices.onLibraryRebuilt(() => (search = startSearch(userData))));
-  setTranscriber(hostTranscriber(options));
-  setVerifierResolver(hostVerifierResolver(options));
-  setImageThumbnailer(hostImageThumbnailer);
-  // A record that arrives meanwhile waits for the models; it isn't told that there are none.
-  setEngineResolver(async (choice) => {
-    wanted.resolve();
-    await assembled;
-    return closed || maintenance() || !engines ? null : resolvePipelineEngine(engines, choice);
-  });
 
-  async function prepare(): Promise<void> {
-    harness = await assembled;
-    if (closed) return;
+  /** Takes up what an earlier run left, and begins the library's upkeep. */
+  async #resumeWork(assembled: Promise<Harness | null>): Promise<void> {
+    const { center, profileId } = this.#options;
+    const harness = await assembled;
+    this.harness = harness;
+    if (this.#isClosed) return;
     if (harness) log("harness ready");
-    if (harness && center) started.defer(observeConversations(center, profileId, harness.manager));
+    if (harness && center)
+      this.#started.defer(observeConversations(center, profileId, harness.manager));
     // Also without chats: records that stayed queued would keep the library busy for good.
-    await recoverRecords(isAutomatic).catch(logAs("恢复中断的整理失败:"));
-    if (closed || !harness || !isAutomatic) return;
-    const { pipelineEngine } = harness;
-    const hasModel = async () => (await pipelineEngine(null)) !== null && !closed;
-    resumeWaiting = createResumeWaiting(hasModel, () => postResume(server));
-    started.defer(resumeWaiting.dispose);
+    await recoverRecords(this.#isAutomatic).catch(logAs("恢复中断的整理失败:"));
+    if (this.#isClosed || !harness || !this.#isAutomatic) return;
+    const hasModel = async () => (await harness.pipelineEngine(null)) !== null && !this.#isClosed;
+    this.#resumeWaiting = createResumeWaiting(hasModel, () => postResume(this.#server));
+    this.#started.defer(this.#resumeWaiting.dispose);
     // A model may have been configured just before the last exit.
-    resumeWaiting.touch();
-    started.defer(maintainTopics());
+    this.#resumeWaiting.touch();
+    this.#started.defer(maintainTopics());
   }
-  const ready = prepare().catch(logAs("harness 启动失败:"));
 
-  return {
-    dirs,
-    server,
-    get harness() {
-      return harness;
-    },
-    ready,
-    hasActiveTasks() {
-      if (harness?.manager.hasActiveTasks()) return true;
-      try {
-        return server.hasActiveTasks();
-      } catch {
-        // Nothing runs in a library that can't be opened, and that is the one to be replaced or left.
-        return false;
-      }
-    },
-    runningCount: () => runningCount(server),
-    hasSource: (sourceId) => hasSource(server, sourceId),
-    async close() {
-      closed = true;
-      closing.resolve(null);
-      const quiet = server.quiesce();
-      await ready;
-      started.dispose();
-      await quiet;
-      const open = harness;
-      harness = null;
-      await open?.dispose().catch(logAs("harness dispose failed: "));
-      await server.close().catch(logAs("local server close failed: "));
-    },
+  hasActiveTasks(): boolean {
+    if (this.harness?.manager.hasActiveTasks()) return true;
+    try {
+      return this.#server.hasActiveTasks();
+    } catch {
+      // Nothing runs in a library that can't be opened, and that is the one to be replaced or left.
+      return false;
+    }
+  }
+
+  runningCount(): Promise<number> {
+    return runningCount(this.#server);
+  }
+
+  hasSource(sourceId: string): Promise<boolean> {
+    return hasSource(this.#server, sourceId);
+  }
+
+  readonly close = async (): Promise<void> => {
+    this.#isClosed = true;
+    this.#closing.resolve(null);
+    const quiet = this.#server.quiesce();
+    await this.ready;
+    this.#started.dispose();
+    await quiet;
+    const open = this.harness;
+    this.harness = null;
+    await open?.dispose().catch(logAs("harness dispose failed: "));
+    await this.#server.close().catch(logAs("local server close failed: "));
   };
 }

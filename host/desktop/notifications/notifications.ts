@@ -18,9 +18,7 @@ import { reachTarget, type Way } from "./open-target.ts";
 interface NotificationOptions {
   userData: string;
   backend: BackendClient | null;
-  /** These two are made later, and are given the centre. */
-  libraries: () => Libraries;
-  window: () => Pick<
+  window: Pick<
     MainWindow,
     "isFocused" | "broadcast" | "raiseWorkspace" | "showNotice" | "withdrawNotices"
   >;
@@ -32,7 +30,7 @@ const logFailure = (error: unknown) => log(`通知出错:${stackOf(error)}`);
 
 /** The program's notifications. Null when their file can't be opened: that keeps nobody from a library. */
 export function createNotifications(options: NotificationOptions) {
-  const { userData, backend, libraries, window } = options;
+  const { userData, backend, window } = options;
   let store: NotificationStore;
   try {
     store = new NotificationStore(join(userData, "notifications.db"));
@@ -40,14 +38,16 @@ export function createNotifications(options: NotificationOptions) {
     log(`通知库打不开,本次运行没有通知:${stackOf(error)}`);
     return null;
   }
+  /** Where a click leads. */
+  let libraries: Libraries;
   /** A window that is only just opening misses the push, and asks for this instead. */
   let navigation: NotificationNavigation | null = null;
 
   const way = (): Way => ({
     userData,
-    libraries: libraries(),
-    switchProfile: profileChanges({ userData }, libraries(), (list) =>
-      window().broadcast(bridge.profiles.onChange.channel, list),
+    libraries,
+    switchProfile: profileChanges({ userData }, libraries, (list) =>
+      window.broadcast(bridge.profiles.onChange.channel, list),
     ).switchProfile,
     async hasAnnouncement(id) {
       await announcements?.sync(true);
@@ -60,18 +60,18 @@ export function createNotifications(options: NotificationOptions) {
     if (native) {
       const next = { id: randomBytes(12).toString("hex"), ...(error ? { error } : { target }) };
       navigation = next;
-      await window().raiseWorkspace();
-      window().broadcast(bridge.notifications.onNavigate.channel, next);
+      await window.raiseWorkspace();
+      window.broadcast(bridge.notifications.onNavigate.channel, next);
     }
     return error ? { ok: false, reason: error } : { ok: true, target };
   };
 
   const center: NotificationCenter = new NotificationCenter(store, {
     t,
-    focused: () => window().isFocused,
-    changed: (change) => window().broadcast(bridge.notifications.onChange.channel, change),
-    native: ({ id, title, body }) => window().showNotice({ id, title, body }),
-    dismiss: (ids) => window().withdrawNotices(ids),
+    focused: () => window.isFocused,
+    changed: (change) => window.broadcast(bridge.notifications.onChange.channel, change),
+    native: ({ id, title, body }) => window.showNotice({ id, title, body }),
+    dismiss: (ids) => window.withdrawNotices(ids),
     navigate,
   });
   const announcements = backend && new AnnouncementSync(backend, center, log);
@@ -84,6 +84,8 @@ export function createNotifications(options: NotificationOptions) {
 
   return {
     center,
+    /** Libraries need the centre themselves, so they come later, before the first of them opens. */
+    leadInto: (all: Libraries): void => void (libraries = all),
     /** Null without a backend. */
     announcements,
     navigation: () => navigation,

@@ -18,28 +18,24 @@ import { messageOf } from "#text";
 import { answerCalls } from "../bridge/bridge-calls.ts";
 import { t } from "../translation.ts";
 import { decideClose } from "./close-choice.ts";
+import type { Libraries } from "../library/libraries.ts";
+import type { DesktopStart } from "../start.ts";
 import type { OutsideLinks } from "./outside-links.ts";
 
-interface MainWindowOptions extends PageListeners {
-  userData: string;
-  platform: NodeJS.Platform;
-  /** The address at which a development server offers the page, if one does. */
-  devAddress: string | null;
-  development: boolean;
-  links: OutsideLinks;
-  answers: () => BridgeAnswers;
-  /** Starts a browser to serve as the window. */
-  startBrowser: () => BrowserProcess;
-  /** The number of records that are being read. */
-  runningCount: () => Promise<number>;
-  /** Whether a backup or a restore has the library closed. */
-  inMaintenance: () => boolean;
-  quit: () => void;
+/** What the window's page reaches, and hears of. */
+interface Connections {
+  answers: BridgeAnswers;
+  links: Pick<OutsideLinks, "openBlocked">;
+  libraries: Pick<Libraries, "runningCount" | "inMaintenance">;
+  notifications: PageListeners | null;
 }
 
 /** The program's one window. On Windows it may close into the tray, and open again later. */
 export class MainWindow {
-  readonly #options: MainWindowOptions;
+  readonly #start: DesktopStart;
+  /** The address at which a development server offers the page, if one does. */
+  readonly #devAddress: string | null;
+  #connections!: Connections;
   #browser: BrowserProcess | null = null;
   #opening: Promise<AppWindow> | null = null;
   #window: AppWindow | null = null;
@@ -49,8 +45,14 @@ export class MainWindow {
   #isDeciding = false;
   #trayIcon: TrayIcon | null = null;
 
-  constructor(options: MainWindowOptions) {
-    this.#options = options;
+  constructor(start: DesktopStart, devAddress: string | null) {
+    this.#start = start;
+    this.#devAddress = devAddress;
+  }
+
+  /** Comes before the first opening. */
+  connect(connections: Connections): void {
+    this.#connections = connections;
   }
 
   /** Whether the user is looking at the window. */
@@ -78,7 +80,7 @@ export class MainWindow {
 
   /** Opens the window unless it is open; it takes a browser that was started ahead. */
   open(browser?: BrowserProcess): Promise<AppWindow> {
-    return (this.#opening ??= this.#create(browser ?? this.#options.startBrowser()));
+    return (this.#opening ??= this.#create(browser ?? this.#start.newBrowser()));
   }
 
   /** Brings the window to the front, out of the tray as well. */
@@ -91,7 +93,7 @@ export class MainWindow {
   async clearHttpCache(reason: string): Promise<void> {
     try {
       await this.#window?.clearCache();
-      await rm(join(this.#options.userData, "Cache", "Cache_Data"), {
+      await rm(join(this.#start.userData, "Cache", "Cache_Data"), {
         recursive: true,
         force: true,
       });
@@ -114,10 +116,12 @@ export class MainWindow {
   };
 
   async #create(browser: BrowserProcess): Promise<AppWindow> {
-    const { devAddress, development, platform, links, answers, onFocus, onNotice } = this.#options;
+    const { development, surroundings } = this.#start;
+    const { platform } = surroundings;
+    const { answers, links, libraries, notifications } = this.#connections;
     const pages: AppPages = {
       indexUrl: PAGE_ADDRESS,
-      devOrigin: devAddress && new URL(devAddress).origin,
+      devOrigin: this.#devAddress && new URL(this.#devAddress).origin,
     };
     const hasTray = platform === "win32";
     this.#browser = browser;
@@ -130,11 +134,11 @@ export class MainWindow {
         name: "kestrilon",
         members: bridge,
         values: { platform, closeAction: { available: hasTray } },
-        answer: answerCalls(answers(), pages, this.#options.inMaintenance),
+        answer: answerCalls(answers, pages, libraries.inMaintenance),
       },
       onRefused: links.openBlocked,
-      onFocus,
-      onNotice,
+      onFocus: notifications?.onFocus,
+      onNotice: notifications?.onNotice,
       ...(hasTray && { onCloseRequest: () => void this.#closeRequested() }),
     });
     this.#window = window;
@@ -142,7 +146,7 @@ export class MainWindow {
       this.#route = window.route();
       this.#window = this.#opening = this.#browser = null;
       // A page that nobody has touched can't hold up its closing: the question then comes afterwards.
-      return hasTray ? this.#closeRequested() : this.#options.quit();
+      return hasTray ? this.#closeRequested() : this.#start.lifetime.quit();
     });
     return window;
   }
@@ -150,14 +154,16 @@ export class MainWindow {
   async #closeRequested(): Promise<void> {
     if (this.#isQuitting || this.#isDeciding) return;
     this.#isDeciding = true;
-    const { userData, runningCount, quit } = this.#options;
+    const { userData, lifetime } = this.#start;
     try {
-      const action = await decideClose(userData, runningCount).catch((error: unknown) => {
-        log(stackOf(error));
-        return "cancel" as const;
-      });
+      const action = await decideClose(userData, this.#connections.libraries.runningCount).catch(
+        (error: unknown) => {
+          log(stackOf(error));
+          return "cancel" as const;
+        },
+      );
       if (this.#isQuitting) return;
-      if (action === "quit") quit();
+      if (action === "quit") void lifetime.quit();
       else if (action === "tray") await this.#hide();
       else await this.open();
     } catch (error) {
@@ -173,8 +179,8 @@ export class MainWindow {
     this.#trayIcon ??= showTrayIcon({
       texts: { tooltip: t("tray.tooltip"), open: t("tray.open"), quit: t("tray.quit") },
       onOpen: show,
-      onQuit: this.#options.quit,
-      onNotice: (id) => this.#options.onNotice?.({ id, type: "click" }),
+      onQuit: () => void this.#start.lifetime.quit(),
+      onNotice: (id) => this.#connections.notifications?.onNotice?.({ id, type: "click" }),
       onLost: () => {
         this.#trayIcon = null;
         show();
@@ -187,6 +193,6 @@ export class MainWindow {
   /** Without a window that works, nobody could reach the program or end it. */
   #lose(error: unknown): void {
     log(stackOf(error));
-    if (!this.#window) this.#options.quit();
+    if (!this.#window) void this.#start.lifetime.quit();
   }
 }

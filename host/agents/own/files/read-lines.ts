@@ -1,6 +1,6 @@
 import { createReadStream } from "node:fs";
 
-const LONG_LINE_MARK = "……[这一行太长,后面的部分省略]";
+const LONG_LINE_MARK = "……[这一行太长,后面的部分省略;要看就用 bash 按字节分段读]";
 
 interface Wanted {
   /** The first line, counted from 1. */

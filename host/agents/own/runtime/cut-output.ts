@@ -9,12 +9,20 @@ export function cutOutput(
   save: (text: string) => string | null,
 ): Omit<ToolOutcome, "isError"> {
   const whole = typeof output === "string" ? output : jsonLines(output);
-  const { text, truncated, totalLines, totalBytes, keptLines } = truncateText(whole, keep);
+  const { text, truncated, totalLines, totalBytes, keptLines, cutsLine } = truncateText(
+    whole,
+    keep,
+  );
   if (!truncated) return { output: text };
   const spillPath = saveWhole(whole, save);
   const end = keep === "head" ? "开头" : "结尾";
-  const where = spillPath ? `;完整内容已存到 ${spillPath},可用 read 分段查看` : "";
-  const note = `[输出过长已截断:共 ${totalLines} 行 / ${sizeText(totalBytes)},这里只显示${end} ${keptLines} 行${where}]`;
+  const shown = cutsLine
+    ? `${Buffer.byteLength(text)} 字节,停在一个很长的行中间`
+    : `${keptLines} 行`;
+  // The read tool shows no more than the beginning of such a line.
+  const way = cutsLine ? "用 bash 按字节分段查看" : "可用 read 分段查看";
+  const where = spillPath ? `;完整内容已存到 ${spillPath},${way}` : "";
+  const note = `[输出过长已截断:共 ${totalLines} 行 / ${sizeText(totalBytes)},这里只显示${end} ${shown}${where}]`;
   const parts = keep === "head" ? [text, note] : [note, text];
   return { output: parts.join("\n\n"), truncated, spillPath };
 }

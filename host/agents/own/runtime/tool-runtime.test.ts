@@ -127,6 +127,23 @@ test("a long output is cut to whole lines and kept on disk", async () => {
   expect(bytes.output).toMatch(/^茶{20000}\n\n\[输出过长/);
 });
 
+test.each([
+  [
+    "head",
+    `a${"茶".repeat(30_000)}\nnext`,
+    /^a茶{21845}\n\n\[.*开头 65536 字节.*\.txt,用 bash .*\]$/,
+  ],
+  ["head", `first\n${"🍵".repeat(20_000)}`, /^first\n🍵{16382}\n\n\[/u],
+  [
+    "tail",
+    `${"茶".repeat(30_000)}\n[exit 1]`,
+    /^\[.*结尾 65535 字节.*\]\n\n茶{21842}\n\[exit 1\]$/,
+  ],
+])("of a line that is too long by itself, the %s is shown", async (keep, value, shown) => {
+  const call = open({ spill: new SpillStore(join(cwd, "spill")) });
+  expect((await call("say", { value, keep })).output).toMatch(shown);
+});
+
 test("the model hears of calls that it repeats", () => {
   const guard = new RepeatGuard();
   const counts = "AABAAAAA".split("").map((name) => guard.observe(name, { x: 1, y: 2 }));

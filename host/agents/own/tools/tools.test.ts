@@ -118,7 +118,7 @@ test("files of any size are read in pieces", async () => {
   );
   const cut = await call("read", { path: long, offset: 2 });
   expect(cut).toMatch(
-    /^茶+……\[这一行太长,后面的部分省略\]\n\n\[显示第 2-2 行,共 3 行;继续读用 offset=3\]$/,
+    /^茶+……\[这一行太长,后面的部分省略;.*bash.*\]\n\n\[显示第 2-2 行,共 3 行;继续读用 offset=3\]$/,
   );
   expect(await call("read", { path: long, offset: 3 })).toBe("last");
 });

@@ -64,7 +64,13 @@ function anthropicReply(model: string, inputTokens: number): ReplyWriter {
 
   return {
     begin() {
-      const usage = { input_tokens: inputTokens, output_tokens: 1 };
+      // What goes through the vendor's cache is counted by itself.
+      const usage = {
+        input_tokens: inputTokens - 2,
+        cache_creation_input_tokens: 1,
+        cache_read_input_tokens: 1,
+        output_tokens: 1,
+      };
       const message = {
         id: `msg_${randomUUID()}`,
         type: "message",

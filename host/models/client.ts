@@ -10,6 +10,7 @@ import type {
   ModelsStore,
   SimpleStreamOptions,
   ThinkingLevel,
+  Usage,
 } from "@earendil-works/pi-ai";
 import { openAICompletionsApi } from "@earendil-works/pi-ai/api/openai-completions.lazy";
 import {
@@ -81,6 +82,10 @@ export const clientVendors = {
   minimax: minimaxProvider,
   "qwen-token-plan-cn": qwenTokenPlanCnProvider,
 } as const satisfies Record<string, () => Provider>;
+
+/** All tokens that a call has sent; those written to the vendor's cache or read from it count too. */
+export const inputTokensOf = ({ input, cacheRead, cacheWrite }: Usage): number =>
+  input + cacheRead + cacheWrite;
 
 /** All vendors and endpoints that can be called, and the `fetch` that leads to them. */
 export interface Registry extends MutableModels {

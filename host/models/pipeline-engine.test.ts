@@ -43,6 +43,14 @@ test("a model is made to return the result through a tool", async () => {
   });
 });
 
+test("tokens that a vendor's cache took or gave count as input", async () => {
+  const { models } = runtimeOn(vendor, { env: { ANTHROPIC_API_KEY: TEST_KEY } });
+  vendor.answer(result({ title: "Tea" }));
+  const engine = createPipelineEngine({ models, model: models.getModels("anthropic")[0]! });
+  const { usage } = await engine.generateObject(question);
+  expect(usage.inputTokens).toBe(vendor.requests[0]!.inputTokens);
+});
+
 test("nulls count as absent, and a list may come as its text", async () => {
   const items = z.array(z.object({ name: z.string(), note: z.string().optional() }));
   const answer = {

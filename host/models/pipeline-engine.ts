@@ -15,6 +15,7 @@ import { isObject, parseObject } from "#text";
 import { callModel, type CallPolicy, type ModelCall } from "./call-model.ts";
 import {
   getSupportedThinkingLevels,
+  inputTokensOf,
   type AssistantMessage,
   type CallOptions,
   type Context,
@@ -202,5 +203,5 @@ const textOf = ({ content }: AssistantMessage): string =>
 
 function usage({ usage }: AssistantMessage, startedAt: number): EngineUsage {
   const cost = usage.cost.total > 0 ? usage.cost.total : null;
-  return usageOf(usage.input + usage.cacheRead, usage.output, cost, startedAt);
+  return usageOf(inputTokensOf(usage), usage.output, cost, startedAt);
 }

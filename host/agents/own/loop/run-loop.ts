@@ -1,12 +1,13 @@
 import { asItemId, type Attachment, type CallId, type RunId, type TurnStopReason } from "#harness";
 import { defineMessages, messages } from "#language";
-import type {
-  AssistantMessage,
-  AssistantMessageEvent,
-  Context,
-  Model,
-  ModelCallResult,
-  Usage,
+import {
+  inputTokensOf,
+  type AssistantMessage,
+  type AssistantMessageEvent,
+  type Context,
+  type Model,
+  type ModelCallResult,
+  type Usage,
 } from "#models";
 import type { SessionSink } from "#sessions";
 import { RepeatGuard } from "../runtime/repeat-guard.ts";
@@ -173,7 +174,7 @@ const normalizeStop = ({ stopReason }: AssistantMessage): TurnStopReason =>
   stopReason === "pending" ? "stop" : stopReason;
 
 function emitUsage(sink: SessionSink, runId: RunId, usage: Usage, window: number): void {
-  const inputTokens = usage.input + usage.cacheRead + usage.cacheWrite;
+  const inputTokens = inputTokensOf(usage);
   sink.emit({
     type: "usage",
     runId,

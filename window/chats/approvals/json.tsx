@@ -1,3 +1,4 @@
+import { Fragment } from "react";
 import { fieldsOf } from "#text";
 import { revealMarks } from "./reveal-marks.ts";
 
@@ -6,12 +7,30 @@ interface JsonProps {
   value: unknown;
 }
 
-/** A command stands alone, in its own lines: nothing in it can pass for one of the other fields. */
-function textsOf(value: unknown): string[] {
-  if (typeof value === "string") return [value];
-  const { command, ...others } = fieldsOf(value);
-  if (typeof command !== "string") return [JSON.stringify(value, null, 2)];
-  return [command, ...(Object.keys(others).length > 0 ? textsOf(others) : [])];
+/** By these names agents' tools take the text of a file. */
+const FILE_TEXTS = new Set(["content", "oldText", "newText", "old_string", "new_string"]);
+
+interface Block {
+  text: string;
+  /** Names the field that a file's text comes from. */
+  field?: string;
+}
+
+/**
+ * A command and the texts of files stand alone, in their own lines: nothing in them can pass for one
+ * of the other fields.
+ */
+function blocksOf(value: unknown): Block[] {
+  if (typeof value === "string") return [{ text: value }];
+  const { command, ...fields } = fieldsOf(value);
+  const commands = typeof command === "string" ? [{ text: command }] : [];
+  const texts = Object.entries(fields).flatMap(([field, text]) =>
+    FILE_TEXTS.has(field) && typeof text === "string" ? { field, text } : [],
+  );
+  if (commands.length + texts.length === 0) return [{ text: JSON.stringify(value, null, 2) }];
+  for (const { field } of texts) delete fields[field];
+  const others = Object.keys(fields).length > 0 ? blocksOf(fields) : [];
+  return [...commands, ...others, ...texts];
 }
 
 /** What a call was given or gave back, to be read by people. */
@@ -19,16 +38,18 @@ export function Json({ label, value }: JsonProps) {
   return (
     <div className="space-y-1">
       <p className="text-[11px] text-hint">{label}</p>
-      {textsOf(value).map((text, index) => (
-        <pre
-          // oxlint-disable-next-line react/no-array-index-key
-          key={index}
-          // Long values scroll, by keyboard too.
-          tabIndex={0}
-          className="focus-ring max-h-55 overflow-y-auto rounded-card bg-ink/5 px-3 py-2 font-mono text-[11.5px] leading-[1.6] break-all whitespace-pre-wrap text-paper"
-        >
-          {revealMarks(text)}
-        </pre>
+      {blocksOf(value).map(({ text, field }, index) => (
+        // oxlint-disable-next-line react/no-array-index-key
+        <Fragment key={index}>
+          {field && <p className="pt-1 font-mono text-[11px] text-hint">{field}</p>}
+          <pre
+            // Long values scroll, by keyboard too.
+            tabIndex={0}
+            className="focus-ring max-h-55 overflow-y-auto rounded-card bg-ink/5 px-3 py-2 font-mono text-[11.5px] leading-[1.6] break-all whitespace-pre-wrap text-paper"
+          >
+            {revealMarks(text)}
+          </pre>
+        </Fragment>
       ))}
     </div>
   );

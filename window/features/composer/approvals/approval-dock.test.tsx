@@ -118,7 +118,11 @@ test.each([
     ["echo \\u202e# ;\\u2066 touch ran\\u000d\\u001b"],
   ],
   [{ path: "\u200fa" }, ['{\n  "path": "\\u200fa"\n}']],
-])("a command is shown as it will run: %j", (input, shown) => {
+  [
+    { path: "a.sh", oldText: "b", newText: 'say "a"\n\trun\u202e' },
+    ['{\n  "path": "a.sh"\n}', "b", 'say "a"\n\trun\\u202e'],
+  ],
+])("commands and files are shown as they will be: %j", (input, shown) => {
   const title = "command" in input ? input.command : "a";
   const { container } = render(
     <ApprovalDock items={[item("a", { title, input })]} onDecide={async () => true} />,

@@ -18,8 +18,8 @@ export type SourceDeletionInput = ManagementInput & {
    */
   mode: "keep_structure" | "exclusive" | "cascade";
   reason?: string | undefined;
-  /** Called with the impact while the memories are still there. */
-  onImpact?: (impact: SourceDeletionImpact) => void;
+  /** What `previewSourceDeletion` has just told of these records, to spare a second one. */
+  preview?: SourceDeletionImpact;
 };
 
 export type SourceDeletionResult = SourceDeletionImpact & {
@@ -50,8 +50,7 @@ export function deleteMemorySources(
   return withMemoryTx(store, `delete-sources:${mode}`, (changes) => {
     const sourceIds = [...store.sources.getMany(input.sourceIds).keys()];
     const chunkIds = store.chunks.listIds(sourceIds);
-    const preview = store.admin.previewSourceDeletion(sourceIds);
-    input.onImpact?.(preview);
+    const preview = input.preview ?? store.admin.previewSourceDeletion(sourceIds);
     const nodeIds = [...preview.exclusiveNodes, ...preview.sharedNodes];
     const eventIds = [...preview.exclusiveEvents, ...preview.sharedEvents];
     const edgeIds = store.graph.edgeIdsOf(nodeIds);

@@ -28,8 +28,9 @@ mount(deletionApp, sourceRoutes.delete, ({ store, body: { sourceIds, mode, confi
     const message = messages(routeMessages).deleteCountMismatch(count);
     throw badRequest(message, undefined, "delete_count_mismatch");
   }
-  const uris = [...store.sources.getMany(sourceIds).values()].map(({ uri }) => uri);
-  const impact = deleteRecords(store, sourceIds, mode);
+  const records = store.sources.getMany(sourceIds);
+  const uris = [...records.values()].map(({ uri }) => uri);
+  const impact = deleteRecords(store, [...records.keys()], mode);
   return { ...impact, cleanupWarnings: cleanUpAfterDeletion(store, uris) };
 });
 
@@ -40,20 +41,23 @@ function deleteRecords(
   mode: DeletionMode,
 ): DeletionImpact {
   const runIds = liveRunIds(store, sourceIds);
-  let named!: DeletionImpact;
-  store.transaction(() => {
+  const impact = store.transaction(() => {
     // Provisional memories must not stay provisional for ever. In the other modes they are deleted, which
     // a cancellation would prevent by taking their support away first.
     if (mode === "source_only") for (const runId of runIds) cancelRun(store, runId);
+    const preview = store.admin.previewSourceDeletion(sourceIds);
+    // Now, while the memories still have their names.
+    const named = namedImpact(store, preview);
     deleteMemorySources(store, {
       sourceIds,
       mode: mode === "source_only" ? "keep_structure" : mode,
       reason: "用户删除记录",
-      onImpact: (impact) => (named = namedImpact(store, impact)),
+      preview,
     });
+    return named;
   });
   for (const runId of runIds) abortRun(runId);
-  return named;
+  return impact;
 }
 
 mount(deletionApp, sourceRoutes.redact, ({ store, params: { sourceId }, body }) => {

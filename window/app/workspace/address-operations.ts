@@ -12,7 +12,12 @@ import type { WorkspaceSearch } from "../workspace-search.ts";
 type Key = Exclude<keyof WorkspaceSearch, "view" | "side" | "zoom">;
 
 /** A change of the address. A push is a step that "back" undoes. */
-export type Step = (search: WorkspaceSearch) => { search: WorkspaceSearch; replace: boolean };
+export type Step = (search: WorkspaceSearch) => {
+  search: WorkspaceSearch;
+  replace: boolean;
+  /** The file that it leads to may be open already, and scrolled elsewhere. */
+  opensFile?: boolean;
+};
 
 const OVERLAYS: Key[] = ["agent", "activity", "image", "source", "hit"];
 const SELECTIONS: Key[] = ["node", "event", "review"];
@@ -38,7 +43,8 @@ const openFile =
   (search) => {
     const tab = { file: formatFileRef(ref), hit };
     const fileTabs = withTab(fileTabsOf(search), tab);
-    return replace({ ...activate(tab), fileTabs }, fromCitation ? ["hit"] : [])(search);
+    const change = replace({ ...activate(tab), fileTabs }, fromCitation ? ["hit"] : []);
+    return { ...change(search), opensFile: true };
   };
 
 const openOriginal = (sourceId: string, hit?: string) => openFile(sourceRef(sourceId), hit, true);

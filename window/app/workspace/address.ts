@@ -20,41 +20,35 @@ export function useAddress<Value>(select: (search: WorkspaceSearch) => Value): V
 export const currentAddress = (): WorkspaceSearch =>
   workspaceSearchSchema.parse(router.options.parseSearch(router.history.location.search));
 
-function take(step: Step): void {
-  // Only the way back restores scroll positions: on the way on, they would be put upon what is opened.
-  void router.navigate({ to: "/workspace", resetScroll: false, ...step(currentAddress()) });
-}
-
 /** Rises whenever a file is opened, so that one which is shown already goes back to its place. */
 export const fileOpenRequest = new Store(0);
-const countOpening = () => fileOpenRequest.set(fileOpenRequest.get() + 1);
+
+function take(step: Step): void {
+  const { opensFile, ...change } = step(currentAddress());
+  if (opensFile) fileOpenRequest.set(fileOpenRequest.get() + 1);
+  // Only the way back restores scroll positions: on the way on, they would be put upon what is opened.
+  void router.navigate({ to: "/workspace", resetScroll: false, ...change });
+}
 
 type Operations = typeof operations;
 
-/** What an operation does beside changing the address. */
-const before: { [Name in keyof Operations]?: (...args: Parameters<Operations[Name]>) => unknown } =
-  {
-    setView: (view) =>
-      view === "memory" || queryClient.invalidateQueries({ queryKey: queryKeys.graph() }),
-    openSource: (_, hit) => hit && countOpening(),
-    openFile: countOpening,
-    openOriginal: countOpening,
-  };
+const bind =
+  (operation: (...args: never[]) => Step) =>
+  (...args: never[]) =>
+    take(operation(...args));
+
+const bound = Object.fromEntries(
+  Object.entries(operations).map(([name, operation]) => [name, bind(operation)]),
+) as { [Name in keyof Operations]: (...args: Parameters<Operations[Name]>) => void };
 
 /** The operations, bound to the window's address. The object and its functions never change. */
-export const go = Object.fromEntries(
-  Object.entries(operations).map(([name, operation]) => [
-    name,
-    (...args: never[]) => {
-      const [prepare, change]: [
-        ((...args: never[]) => unknown) | undefined,
-        (...args: never[]) => Step,
-      ] = [before[name as keyof Operations], operation];
-      prepare?.(...args);
-      take(change(...args));
-    },
-  ]),
-) as { [Name in keyof Operations]: (...args: Parameters<Operations[Name]>) => void };
+export const go: typeof bound = {
+  ...bound,
+  setView(view) {
+    if (view !== "memory") void queryClient.invalidateQueries({ queryKey: queryKeys.graph() });
+    bound.setView(view);
+  },
+};
 
 /** Leaves nothing of what was shown in the address. */
 export const clearAddress = () => router.navigate({ to: "/workspace", search: {}, replace: true });

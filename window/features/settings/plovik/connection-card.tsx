@@ -9,7 +9,9 @@ import { CARD, Failure, Hint, StatePill } from "../page-parts.tsx";
 import { PairingPanel } from "./pairing-panel.tsx";
 
 const POLL_MS = 3000;
-const LINKED = new Set(["connecting", "connected", "retrying"]);
+
+const isLinked = (status: PlovikConnectorStatus | undefined): boolean =>
+  ["connecting", "connected", "retrying"].includes(status?.state ?? "");
 
 const refresh = () => void queryClient.invalidateQueries({ queryKey: queryKeys.plovikStatus() });
 
@@ -40,17 +42,10 @@ export function ConnectionCard({ profileId }: { profileId: string }) {
 
   const state = status?.state;
   if (pairing && (state === "connected" || state === "unavailable")) setPairing(null);
-  const isLinked = LINKED.has(state ?? "");
   // A code that was refused says nothing of a connection that stands.
-  const hasFailed = failure || (pair.isError && !isLinked) || unlink.isError || status?.lastError;
-  const isBusy = pair.isPending || unlink.isPending;
-  // A connection that the service has revoked refuses every new code until it is unlinked here.
-  const mayUnlink = isLinked || state === "pairing" || (state === "unlinked" && status?.lastError);
+  const pairingFailed = pair.isError && !isLinked(status);
+  const hasFailed = failure || pairingFailed || unlink.isError || status?.lastError;
 
-  async function askToUnlink(): Promise<void> {
-    const question = { title: t("unlinkTitle"), description: t("unlinkDescription") };
-    if (await confirm({ ...question, confirmText: t("unlink") })) unlink.mutate();
-  }
   return (
     <section className={CARD}>
       <div className="space-y-3 p-5">
@@ -64,45 +59,72 @@ export function ConnectionCard({ profileId }: { profileId: string }) {
             <Hint>{t("loading")}</Hint>
           </div>
         )}
-        {status && <Parties status={status} isLinked={isLinked} />}
+        {status && <Parties status={status} />}
         {status?.configured === false && <Hint>{t("unavailable")}</Hint>}
         {hasFailed && <Failure>{t("error")}</Failure>}
         {status && <Counters status={status} />}
       </div>
       <footer className="flex flex-wrap items-center gap-3 border-t border-stone px-5 py-4">
         <div className="min-w-48 flex-1">
-          <Hint>{t(isLinked ? "receivingHint" : "description")}</Hint>
+          <Hint>{t(isLinked(status) ? "receivingHint" : "description")}</Hint>
         </div>
-        <div className="flex gap-2 empty:hidden">
-          {status?.configured && !isLinked && (
-            <Button size="sm" disabled={isBusy} onClick={() => pair.mutate()}>
-              {t(pairing ? "pairAgain" : "pair")}
-            </Button>
-          )}
-          {mayUnlink && (
-            <Button
-              size="sm"
-              variant="outline"
-              disabled={isBusy}
-              onClick={() => void askToUnlink()}
-            >
-              {t("unlink")}
-            </Button>
-          )}
-        </div>
+        {status && (
+          <Actions
+            status={status}
+            isPairing={pairing !== null}
+            disabled={pair.isPending || unlink.isPending}
+            onPair={pair.mutate}
+            onUnlink={unlink.mutate}
+          />
+        )}
       </footer>
-      {pairing && !isLinked && <PairingPanel key={pairing.expiresAt} pairing={pairing} />}
+      {pairing && !isLinked(status) && <PairingPanel key={pairing.expiresAt} pairing={pairing} />}
     </section>
   );
 }
 
-function Parties({ status, isLinked }: { status: PlovikConnectorStatus; isLinked: boolean }) {
+interface ActionsProps {
+  status: PlovikConnectorStatus;
+  /** A code is shown. */
+  isPairing: boolean;
+  disabled: boolean;
+  onPair: () => void;
+  onUnlink: () => void;
+}
+
+function Actions({ status, isPairing, disabled, onPair, onUnlink }: ActionsProps) {
+  const { t } = useTranslation("settings", { keyPrefix: "plovik" });
+  const { state, configured, lastError } = status;
+  // A connection that the service has revoked refuses every new code until it is unlinked here.
+  const isRevoked = state === "unlinked" && Boolean(lastError);
+
+  async function askToUnlink(): Promise<void> {
+    const question = { title: t("unlinkTitle"), description: t("unlinkDescription") };
+    if (await confirm({ ...question, confirmText: t("unlink") })) onUnlink();
+  }
+  return (
+    <div className="flex gap-2 empty:hidden">
+      {configured && !isLinked(status) && (
+        <Button size="sm" disabled={disabled} onClick={() => onPair()}>
+          {t(isPairing ? "pairAgain" : "pair")}
+        </Button>
+      )}
+      {(isLinked(status) || state === "pairing" || isRevoked) && (
+        <Button size="sm" variant="outline" disabled={disabled} onClick={() => void askToUnlink()}>
+          {t("unlink")}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+function Parties({ status }: { status: PlovikConnectorStatus }) {
   const { t } = useTranslation("settings", { keyPrefix: "plovik" });
   const { owner, profileId, profileName } = status;
   if (!profileId) return null;
   return (
     <dl className="grid grid-cols-2 gap-4 pt-1">
-      {isLinked && owner && (
+      {isLinked(status) && owner && (
         <Party label={t("account")}>
           {owner.nickname}
           <span className="block text-[12px] text-hint tabular-nums">{owner.maskedPhone}</span>

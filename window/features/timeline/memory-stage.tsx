@@ -1,5 +1,4 @@
-import { useRef, useState, type MouseEvent } from "react";
-import type { TimelineItem } from "#api";
+import { useRef, type MouseEvent } from "react";
 import type { Granularity } from "#vocabulary";
 import { queryState, StageCover } from "#window/canvas";
 import { GraphReviewPanel } from "#window/dictionary";
@@ -11,31 +10,17 @@ import { EventCard, type EventLinks } from "./event-card.tsx";
 import { useTimelineIsEmpty } from "./queries.ts";
 import { MemoryLegend, UndatedButton, ZoomChips } from "./stage-controls.tsx";
 import { TimelineCanvas } from "./timeline-canvas.tsx";
+import { useOpenCard, type WorkspaceCards } from "./use-open-card.ts";
 import { useTimeline } from "./use-timeline.ts";
 
-interface MemoryStageProps extends EventLinks {
+interface MemoryStageProps extends EventLinks, WorkspaceCards {
   /** False while something covers the stage. */
   active: boolean;
   zoom: Granularity;
   onZoomChange: (zoom: Granularity) => void;
-  /** The memory that the workspace has selected; its card goes before every list. */
-  selectedEventId: string | undefined;
-  onSelectEvent: (eventId?: string) => void;
-  /** The questions about words take the place of every card. */
-  reviewOpen: boolean;
-  onReview: (isOpen: boolean) => void;
   /** The sidebar shows the records, and the library has none. */
   noRecords: boolean;
   onUpload: (files: File[]) => unknown;
-}
-
-/** The open list: that of a period, or without a key that of the undated memories. */
-interface OpenList {
-  key?: string | undefined;
-  /** The memory that was clicked on the canvas. */
-  item?: TimelineItem;
-  /** Every click opens a fresh panel, also a second click on the same memory. */
-  opening: string;
 }
 
 export function MemoryStage(props: MemoryStageProps) {
@@ -55,26 +40,15 @@ export function MemoryStage(props: MemoryStageProps) {
   const timeline = useTimeline(zoom, onZoomChange, selected);
   const { query, data } = timeline;
   const isEmpty = useTimelineIsEmpty(zoom, active);
-  const [list, setList] = useState<OpenList | null>(null);
-  if (list && !active) setList(null);
+  const workspace = { selectedEventId, onSelectEvent, reviewOpen, onReview };
+  const { card, close, openList, closing } = useOpenCard(active, workspace);
+  const drill = closing(timeline.drillInto);
+  const leap = closing(timeline.leap);
   const clickedPoint = useRef<string>(null);
 
   const point = data.points[data.selIdx]!;
   const floatingCount = query.data?.floatingCount ?? 0;
 
-  function close(): void {
-    setList(null);
-    if (reviewOpen) onReview(false);
-    else if (selectedEventId) onSelectEvent();
-  }
-  function open(wanted: Omit<OpenList, "opening">): void {
-    close();
-    setList({ ...wanted, opening: wanted.item ? crypto.randomUUID() : (wanted.key ?? "") });
-  }
-  function drill(key: string): void {
-    close();
-    timeline.drillInto(key);
-  }
   /** The list that a first click opens may cover its point, and so get the second half of a double click. */
   function catchSecondClick(event: MouseEvent): void {
     const key = clickedPoint.current;
@@ -86,49 +60,51 @@ export function MemoryStage(props: MemoryStageProps) {
   function pick(target: TimelineTarget): void {
     clickedPoint.current = target.type === "point" ? target.key : null;
     if (target.type === "direction") {
-      close();
-      timeline.leap(target.direction);
+      leap(target.direction);
       return;
     }
     if (target.type !== "float") timeline.select(target.index);
-    open(target);
+    openList(target);
   }
   /** From the selected memory's card to the list that holds it; an interval is in none. */
   function backToList(): void {
-    if (selected?.occurredAt) open({ key: point.key });
+    if (selected?.occurredAt) openList({ key: point.key });
     else if (selected?.validFrom) close();
-    else open({});
+    else openList({});
   }
 
   function panel() {
-    if (reviewOpen) return <GraphReviewPanel onClose={close} onOpenSource={links.onOpenSource} />;
-    if (selected)
+    if (card?.type === "review")
+      return <GraphReviewPanel onClose={close} onOpenSource={links.onOpenSource} />;
+    if (card?.type === "memory")
       return (
-        <EventCard
-          key={selected.eventId}
-          item={selected}
-          links={links}
-          onBack={backToList}
-          onClose={close}
-          onForgotten={close}
-        />
+        selected && (
+          <EventCard
+            key={selected.eventId}
+            item={selected}
+            links={links}
+            onBack={backToList}
+            onClose={close}
+            onForgotten={close}
+          />
+        )
       );
-    if (!list || selectedEventId || (list.key && (list.key !== point.key || !point.count)))
-      return null;
+    // The list of a period goes with its point.
+    if (!card || (card.key && (card.key !== point.key || !point.count))) return null;
     return (
       <BucketPanel
-        key={list.opening}
+        key={card.opening}
         zoom={zoom}
-        bucketKey={list.key}
-        count={list.key ? point.count : floatingCount}
-        initialEvent={list.item}
+        bucketKey={card.key}
+        count={card.key ? point.count : floatingCount}
+        initialEvent={card.item}
         links={links}
         onClose={close}
       />
     );
   }
 
-  const card = panel();
+  const shownPanel = panel();
   const state =
     active &&
     (queryState(query) ??
@@ -143,32 +119,24 @@ export function MemoryStage(props: MemoryStageProps) {
         data={data}
         active={active && !state}
         takesKeys={active && !isShut}
-        hasCard={active && card !== null}
+        hasCard={active && Boolean(shownPanel)}
         onPick={pick}
         onShift={(steps) => {
           // The list of undated memories has nothing to do with the window.
-          if (!list || list.key || selectedEventId) close();
+          const isUndatedList = card?.type === "list" && !card.key;
+          if (!isUndatedList) close();
           timeline.shift(steps);
         }}
-        onStep={(direction) => {
-          close();
-          timeline.step(direction);
-        }}
+        onStep={closing(timeline.step)}
         onDrill={drill}
         onClose={close}
       />
       {active && (
         <div inert={isShut} onClickCapture={catchSecondClick}>
           {/* Tab leads from the timeline into its card. */}
-          {card}
-          <ZoomChips
-            zoom={zoom}
-            onChoose={(gran) => {
-              close();
-              timeline.setZoom(gran);
-            }}
-          />
-          {floatingCount > 0 && !selectedEventId && <UndatedButton onClick={() => open({})} />}
+          {shownPanel}
+          <ZoomChips zoom={zoom} onChoose={closing(timeline.setZoom)} />
+          {floatingCount > 0 && !selectedEventId && <UndatedButton onClick={() => openList({})} />}
           <MemoryLegend />
         </div>
       )}

@@ -98,17 +98,17 @@ export function useTimeline(
     shift: (steps: number) =>
       setChosen((all) => ({ ...all, [zoom]: shifted(shownWindow(all[zoom], axis), steps, axis) })),
     step: (direction: -1 | 1) => choose(zoom, stepped(shown, direction, axis)),
-    leap(direction: -1 | 1) {
+    leap: (direction: -1 | 1) => {
       const filled = [...buckets.keys()].map((key) => periodOfKey(key, zoom));
       choose(zoom, leapt(shown, direction, filled, axis));
     },
-    drillInto(key: string) {
+    drillInto: (key: string) => {
       const finer = drill(periodOfKey(key, zoom), axis);
       if (!finer) return;
       choose(finer.gran, finer.window);
       onZoomChange(finer.gran);
     },
-    setZoom(gran: Granularity) {
+    setZoom: (gran: Granularity) => {
       choose(gran);
       onZoomChange(gran);
     },

@@ -17,7 +17,7 @@ export function cutOutput(
   const spillPath = saveWhole(whole, save);
   const end = keep === "head" ? "开头" : "结尾";
   const shown = cutsLine
-    ? `${Buffer.byteLength(text)} 字节,停在一个很长的行中间`
+    ? `${Buffer.byteLength(text)} 字节(其中一行太长,没有显示完整)`
     : `${keptLines} 行`;
   // The read tool shows no more than the beginning of such a line.
   const way = cutsLine ? "用 bash 按字节分段查看" : "可用 read 分段查看";

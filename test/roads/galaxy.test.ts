@@ -133,6 +133,7 @@ test("a first record becomes a galaxy that follows the pointer, with cards that 
   await card(node.name).waitFor({ state: "detached" });
   await page.mouse.click(moved.x, moved.y);
   await card(node.name).waitFor();
+  expect(await page.getByRole("tooltip").count()).toBe(0);
   await button("Refresh").click();
   await expect.poll(async () => Number(await zoom())).toBe(0.85);
   await card(node.name).waitFor({ state: "detached" });

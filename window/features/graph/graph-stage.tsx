@@ -53,6 +53,8 @@ export function GraphStage(props: GraphStageProps) {
   const run = useGraphLink();
   const palette = useCanvasPalette();
   const [hover] = useState(() => new Store<Hit | null>(null));
+  // A clicked node has its card, so its tip stays away until the pointer has left it.
+  const clickedId = useRef<string>(undefined);
   const [legend, setLegend] = useState<HTMLElement | null>(null);
 
   // The selected edge is no part of the address. A node that comes into the address takes its place.
@@ -66,6 +68,7 @@ export function GraphStage(props: GraphStageProps) {
   const picks = useMemo(
     () => ({
       onSelect: (nodeId?: string) => {
+        clickedId.current = nodeId;
         hover.set(null);
         setEdgeId(undefined);
         onSelectNode(nodeId);
@@ -74,13 +77,14 @@ export function GraphStage(props: GraphStageProps) {
         setEdgeId(id);
         onSelectNode();
       },
-      // The tip stays where it first showed for an item. A selected node has its card.
+      // The tip stays where it first showed for an item.
       onHover: (hit: Hit | null) => {
-        const told = hit?.id === selectedId ? null : hit;
+        if (hit?.id !== clickedId.current) clickedId.current = undefined;
+        const told = clickedId.current ? null : hit;
         if (told?.id !== hover.get()?.id) hover.set(told);
       },
     }),
-    [onSelectNode, hover, selectedId],
+    [onSelectNode, hover],
   );
   const [count, fitRadius, { highlight }] = [shown.nodes.length, scene?.radius, run];
   const options = useMemo(

@@ -31,7 +31,8 @@ async function isTaken() {
     await once(socket, "connect");
     return true;
   } catch (error) {
-    if (error.code === "ECONNREFUSED") rmSync(place, { force: true });
+    // Left behind by a process that is gone. What another user has left can't be removed, which ends this.
+    if (error.code !== "ENOENT") rmSync(place, { force: true });
     return false;
   } finally {
     socket.destroy();

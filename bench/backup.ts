@@ -11,8 +11,8 @@ import { backupCodeOf } from "#backup";
 import { createSqliteStore, openDb } from "#store";
 import { backupDesk } from "#test/backup-desk";
 import { flushTree } from "../host/backup/files.ts";
-import { generateLibrary } from "./generate-library.ts";
-import { watched } from "./watched.ts";
+import { generateLibrary } from "./helpers/generate-library.ts";
+import { watched } from "./helpers/watched.ts";
 
 const PASSWORD = "correct horse";
 const nothing = async () => {};

@@ -6,8 +6,8 @@ import type { AddressInfo } from "node:net";
 import { createHarnessFetchHandler } from "#sessions";
 import { openSessions } from "#test/session-harness";
 import { HarnessClient, SnapshotStore } from "#window/lib";
-import { writeChat } from "./sample-chats.ts";
-import { watched } from "./watched.ts";
+import { writeChat } from "./helpers/sample-chats.ts";
+import { watched } from "./helpers/watched.ts";
 
 const token = "bench";
 const sessions = await openSessions();

@@ -8,7 +8,7 @@ import { cliSessionRoutes } from "#api";
 import { defaultCliRoots } from "#records";
 import { claudeLine, jsonl, writeLines } from "#test/samples/cli-sessions";
 import { serveLibrary } from "#test/served-library";
-import { watched } from "./watched.ts";
+import { watched } from "./helpers/watched.ts";
 
 const [files = 2000, megabytes = 2000] = process.argv.slice(2).map(Number);
 await using library = await serveLibrary();

@@ -9,7 +9,7 @@ import { createSqliteStore, openDb } from "#store";
 import { drivePage } from "#test/browser";
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";
-import { generateLibrary } from "./generate-library.ts";
+import { generateLibrary } from "./helpers/generate-library.ts";
 
 const RUNS = 5;
 

@@ -7,7 +7,7 @@ import { userOf } from "#test/sample/user";
 import { sampleXlsx } from "#test/samples/files";
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";
-import { watchPage } from "./page-work.ts";
+import { watchPage } from "./helpers/page-work.ts";
 
 const logMegabytes = Number(process.argv[2] ?? 1000);
 const MB = 2 ** 20;

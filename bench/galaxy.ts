@@ -5,7 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";
 import { layoutGalaxy } from "../window/features/graph/layout/galaxy.ts";
-import { countFrames, setHidden } from "./frame-count.ts";
+import { countFrames, setHidden } from "./helpers/frame-count.ts";
 
 const [count = 5000, seconds = 5] = process.argv.slice(2).map(Number);
 const [ROOTS, TOPICS] = [8, 72];

@@ -8,8 +8,8 @@ import { startLocalServer } from "#server";
 import { getStoreProvider, newId, nowIso } from "#store";
 import { remember } from "#test/samples/memory";
 import { holdHierarchyWork, materializeSemanticTopic, readSemanticMembers } from "#topics";
-import { addRecord, findLibrary, generateLibrary } from "./generate-library.ts";
-import { collectGarbage, watched } from "./watched.ts";
+import { addRecord, findLibrary, generateLibrary } from "./helpers/generate-library.ts";
+import { collectGarbage, watched } from "./helpers/watched.ts";
 
 const MOST_TOPICS = 500;
 const TOPIC_SIZE = 20;

@@ -3,7 +3,7 @@
 import { claudeLine, stamp, writeLines } from "#test/samples/cli-sessions";
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";
-import { watchPage } from "./page-work.ts";
+import { watchPage } from "./helpers/page-work.ts";
 
 const SESSIONS = 2000;
 const PROJECTS = 40;

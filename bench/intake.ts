@@ -11,9 +11,9 @@ import { commitDocs, hasActiveJobs, stageFiles } from "#intake";
 import { readWindow } from "#test/reading-model";
 import { openTestStore } from "#test/samples/store";
 import { scriptedEngine, useEngine } from "#test/scripted-engine";
-import { SeededRandom } from "./random.ts";
-import { holdsDuring, watched } from "./watched.ts";
-import { Words } from "./words.ts";
+import { SeededRandom } from "./helpers/random.ts";
+import { holdsDuring, watched } from "./helpers/watched.ts";
+import { Words } from "./helpers/words.ts";
 
 const CHUNKS = 10;
 const PEOPLE_PER_RECORD = 5;

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { faultsIn, killLoop } from "#test/kill-loop";
-import { SeededRandom } from "./random.ts";
+import { SeededRandom } from "./helpers/random.ts";
 
 const [kills = 30, filesPerBatch = 25] = process.argv.slice(2).map(Number);
 const random = new SeededRandom(1);

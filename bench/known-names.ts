@@ -7,10 +7,10 @@ import { createRun } from "#publishing";
 import { createSqliteStore, openDb } from "#store";
 import { sampleSource } from "#test/samples/records";
 import { runContext } from "../host/extraction/context/run-context.ts";
-import { generateLibrary } from "./generate-library.ts";
-import { SeededRandom } from "./random.ts";
-import { watched } from "./watched.ts";
-import { Words } from "./words.ts";
+import { generateLibrary } from "./helpers/generate-library.ts";
+import { SeededRandom } from "./helpers/random.ts";
+import { watched } from "./helpers/watched.ts";
+import { Words } from "./helpers/words.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "bench-names-"));
 const path = process.argv[3] ?? join(folder, "kestrilon.db");

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { createSqliteStore, openDb, tokenizeQuery } from "#store";
 import { sampleSource } from "#test/samples/records";
-import { addRecord, findLibrary, generateLibrary, makeChunks } from "./generate-library.ts";
+import { addRecord, findLibrary, generateLibrary, makeChunks } from "./helpers/generate-library.ts";
 
 const chunkCount = Number(process.argv[2] ?? 200_000);
 const folder = mkdtempSync(join(tmpdir(), "bench-library-"));

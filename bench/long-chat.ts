@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { build, preview } from "vite";
 import { testBrowser } from "#test/browser";
-import { watchPage } from "./page-work.ts";
+import { watchPage } from "./helpers/page-work.ts";
 
 const [items = "5000", perSecond = "50"] = process.argv.slice(2);
 const folder = mkdtempSync(join(tmpdir(), "kestrilon-bench-"));

@@ -14,8 +14,8 @@ import {
 import { newId, nowIso } from "#store";
 import { remember } from "#test/samples/memory";
 import { openTestStore } from "#test/samples/store";
-import { generateLibrary } from "./generate-library.ts";
-import { compareRemovalRequests } from "./removal-requests.ts";
+import { generateLibrary } from "./helpers/generate-library.ts";
+import { compareRemovalRequests } from "./helpers/removal-requests.ts";
 
 const chunks = Number(process.argv[2] ?? 100_000);
 const folder = mkdtempSync(join(tmpdir(), "bench-managing-"));

@@ -8,8 +8,8 @@ import * as notices from "#memory";
 import { observeProcessing } from "#notifications";
 import { testCenter } from "#test/notification-center";
 import { openTestStore } from "#test/samples/store";
-import { generateLibrary } from "./generate-library.ts";
-import { watched } from "./watched.ts";
+import { generateLibrary } from "./helpers/generate-library.ts";
+import { watched } from "./helpers/watched.ts";
 
 const total = Number(process.argv[2] ?? 1000);
 const folder = mkdtempSync(join(tmpdir(), "bench-notifications-"));

@@ -3,7 +3,7 @@
 // Run: npm run bench -- pictures [seconds]
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";
-import { countFrames, setHidden } from "./frame-count.ts";
+import { countFrames, setHidden } from "./helpers/frame-count.ts";
 
 const [seconds = "10"] = process.argv.slice(2);
 const vendor = await StandInVendor.start();

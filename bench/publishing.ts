@@ -7,9 +7,9 @@ import { AssetResult } from "#model-results";
 import { completeRun, createRun, publishRun, stageWindow, startRun } from "#publishing";
 import { createSqliteStore, openDb } from "#store";
 import { sampleSource } from "#test/samples/records";
-import { generateLibrary, makeChunks, type GeneratedLibrary } from "./generate-library.ts";
-import { SeededRandom } from "./random.ts";
-import { Words } from "./words.ts";
+import { generateLibrary, makeChunks, type GeneratedLibrary } from "./helpers/generate-library.ts";
+import { SeededRandom } from "./helpers/random.ts";
+import { Words } from "./helpers/words.ts";
 
 const WINDOWS = 20;
 const ASSETS_PER_WINDOW = 10;

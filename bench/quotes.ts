@@ -1,8 +1,8 @@
 // Finds the quotes of one extraction window.
 // Run: npm run bench -- quotes
 import { quoteLocator } from "#memory";
-import { SeededRandom } from "./random.ts";
-import { Words } from "./words.ts";
+import { SeededRandom } from "./helpers/random.ts";
+import { Words } from "./helpers/words.ts";
 
 const random = new SeededRandom(7);
 const words = new Words(random);

@@ -8,7 +8,7 @@ import { MEMORY_TOOLS } from "#memory-tools";
 import { recall } from "#recall";
 import { buildMatchExpression, createSqliteStore, openDb, tokenizeQuery } from "#store";
 import { sampleRun } from "#test/samples/records";
-import { addRecordAbout, findLibrary, generateLibrary } from "./generate-library.ts";
+import { addRecordAbout, findLibrary, generateLibrary } from "./helpers/generate-library.ts";
 
 const QUESTIONS = 100;
 const FRIEND = "欧阳明月";

@@ -9,7 +9,7 @@ import { probeDurationMs } from "#records";
 import { t } from "#test/english";
 import { wavHeader } from "#test/samples/recording";
 import { ACCESS_KEY, StandInBackend } from "#test/stand-in-backend";
-import { watched } from "./watched.ts";
+import { watched } from "./helpers/watched.ts";
 
 const [megabytes = 500, seconds = 0] = process.argv.slice(2).map(Number);
 const size = megabytes * 1e6;

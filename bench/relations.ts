@@ -4,8 +4,8 @@ import { setTimeout as wait } from "node:timers/promises";
 import { EntityKind } from "#vocabulary";
 import { sampleProgram } from "#test/sample/program";
 import { addEntity, fillLibrary } from "#test/samples/stages";
-import { watchPage } from "./page-work.ts";
-import { dragRight } from "./stage-moves.ts";
+import { watchPage } from "./helpers/page-work.ts";
+import { dragRight } from "./helpers/stage-moves.ts";
 
 const count = Number(process.argv[2] ?? 5000);
 

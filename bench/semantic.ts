@@ -16,10 +16,10 @@ import {
 } from "#recall";
 import type { SqliteStoreImpl } from "#store";
 import { openTestStore } from "#test/samples/store";
-import { addRecord, findLibrary, generateLibrary } from "./generate-library.ts";
-import { putHeavyModel } from "./heavy-model.ts";
-import { meanings } from "./meanings.ts";
-import { watched } from "./watched.ts";
+import { addRecord, findLibrary, generateLibrary } from "./helpers/generate-library.ts";
+import { putHeavyModel } from "./helpers/heavy-model.ts";
+import { meanings } from "./helpers/meanings.ts";
+import { watched } from "./helpers/watched.ts";
 
 const passages = Number(process.argv[2] ?? 100_000);
 const folder = mkdtempSync(join(tmpdir(), "bench-semantic-"));

@@ -6,8 +6,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { asSessionId } from "#harness";
 import { createSessionManager, emptyView, fold, SqliteSessionStorage } from "#sessions";
-import { writeChat } from "./sample-chats.ts";
-import { watched } from "./watched.ts";
+import { writeChat } from "./helpers/sample-chats.ts";
+import { watched } from "./helpers/watched.ts";
 
 const SESSIONS = 300;
 const EVENTS = 200_000;

@@ -8,8 +8,8 @@ import { createSqliteStore, openDb } from "#store";
 import { userOf } from "#test/sample/user";
 import { StandInVendor } from "#test/stand-in-vendor";
 import { TestProgram } from "#test/start";
-import { addRecord, generateLibrary } from "./generate-library.ts";
-import { watchPage } from "./page-work.ts";
+import { addRecord, generateLibrary } from "./helpers/generate-library.ts";
+import { watchPage } from "./helpers/page-work.ts";
 
 const CHATS = 1000;
 const RECORDS = 2000;

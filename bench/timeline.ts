@@ -5,10 +5,10 @@ import { routes } from "#api";
 import { sampleProgram } from "#test/sample/program";
 import { userOf } from "#test/sample/user";
 import { addLifeEvent, fillLibrary } from "#test/samples/stages";
-import { dragRight, framesInASecond } from "./stage-moves.ts";
-import { watchPage } from "./page-work.ts";
-import { SeededRandom } from "./random.ts";
-import { Words } from "./words.ts";
+import { dragRight, framesInASecond } from "./helpers/stage-moves.ts";
+import { watchPage } from "./helpers/page-work.ts";
+import { SeededRandom } from "./helpers/random.ts";
+import { Words } from "./helpers/words.ts";
 
 const count = Number(process.argv[2] ?? 50_000);
 const random = new SeededRandom(1);

@@ -14,9 +14,9 @@ import {
   runSemanticHierarchy,
   shownTopicIds,
 } from "#topics";
-import { generateLibrary } from "./generate-library.ts";
-import { SeededRandom } from "./random.ts";
-import { collectGarbage, watched } from "./watched.ts";
+import { generateLibrary } from "./helpers/generate-library.ts";
+import { SeededRandom } from "./helpers/random.ts";
+import { collectGarbage, watched } from "./helpers/watched.ts";
 
 /** How many members a subject has, on average. */
 const SUBJECT_SIZE = 27;

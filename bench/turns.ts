@@ -4,8 +4,8 @@ import { KestrilonProvider } from "#agents/own";
 import { runtimeOn } from "#test/models";
 import { openSessions } from "#test/session-harness";
 import { StandInVendor } from "#test/stand-in-vendor";
-import { writeChat } from "./sample-chats.ts";
-import { watched } from "./watched.ts";
+import { writeChat } from "./helpers/sample-chats.ts";
+import { watched } from "./helpers/watched.ts";
 
 await using vendor = await StandInVendor.start();
 const runtime = runtimeOn(vendor);

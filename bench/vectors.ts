@@ -1,7 +1,7 @@
 // How long a question takes to be compared with all vectors, beside a plain loop over a Float32Array.
 // Run: npm run bench -- vectors [vectors]
 import { EMBEDDING_DIMENSIONS as WIDTH, VectorTable } from "#recall";
-import { meanings } from "./meanings.ts";
+import { meanings } from "./helpers/meanings.ts";
 
 const RUNS = 21;
 const count = Number(process.argv[2] ?? 200_000);

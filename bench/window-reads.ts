@@ -13,10 +13,10 @@ import {
 import { startLocalServer } from "#server";
 import { getStoreProvider, type SqliteStoreImpl } from "#store";
 import { sampleRun } from "#test/samples/records";
-import { generateLibrary } from "./generate-library.ts";
-import { SeededRandom } from "./random.ts";
-import { longestHold } from "./watched.ts";
-import { Words } from "./words.ts";
+import { generateLibrary } from "./helpers/generate-library.ts";
+import { SeededRandom } from "./helpers/random.ts";
+import { longestHold } from "./helpers/watched.ts";
+import { Words } from "./helpers/words.ts";
 
 /** Of a recorded conversation that lasts four hours. */
 const TURNS = 3000;

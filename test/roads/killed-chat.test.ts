@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { createSessionManager, RunStateError, SqliteSessionStorage } from "#sessions";
 import { scriptedAgent, type ScriptedRun } from "../scripted-agent.ts";
 import { openSessions } from "../session-harness.ts";
-import { SeededRandom } from "../../bench/random.ts";
+import { SeededRandom } from "../../bench/helpers/random.ts";
 
 /** A user and an agent who do anything at any moment. Resolves to the words that the chat has taken from the user. */
 async function talk(

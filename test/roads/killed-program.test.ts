@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { SeededRandom } from "../../bench/random.ts";
+import { SeededRandom } from "../../bench/helpers/random.ts";
 import { faultsIn, killLoop } from "../kill-loop.ts";
 
 /** Three libraries side by side, each through ten kills. */

@@ -16,7 +16,7 @@ import { profileChanges } from "../profile-changes.ts";
 import { readProfiles } from "../profiles.ts";
 import { saveTextFile } from "../save-file.ts";
 import { getDesktopLocale, initLocale, setLocale } from "../translation.ts";
-import type { UpdateAnswers } from "../updates/app-updater.ts";
+import type { UpdateAnswers } from "../app-updater.ts";
 import { verifySwitch } from "../verify-switch.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { OutsideLinks } from "../window/outside-links.ts";

@@ -1,8 +1,9 @@
 import { readdirSync } from "node:fs";
 import { afterEach, expect, test, vi } from "vitest";
+import { t } from "#test/english";
 import { newSigningKey, startFeed, tinyProject, type StandInFeed } from "#test/stand-in-feed";
-import { openFeed, DESCRIPTION_FILE, compareVersions } from "#updates";
-import { createUpdater } from "./updater.ts";
+import { createUpdater, DESCRIPTION_FILE, openFeed } from "#updates";
+import { compareVersions } from "./versions.js";
 
 afterEach(() => void vi.useRealTimers());
 
@@ -11,6 +12,7 @@ const NEWER = { version: "1.1.0" };
 function updaterOf({ settings }: StandInFeed) {
   const restart = vi.fn<() => void>();
   const options = {
+    t,
     currentVersion: "1.0.0",
     autoInstall: async () => true,
     restart,
@@ -87,7 +89,7 @@ test.each<[string, (feed: StandInFeed) => unknown, object]>([
   spoil(feed);
   const updater = updaterOf(feed);
   await updater.check();
-  await expect(updater.download()).rejects.toThrow(/下载/);
+  await expect(updater.download()).rejects.toThrow(/download/i);
   expect(updater.state()).toMatchObject({ downloading: null, downloaded: false, ...state });
   expect(updater.restart).not.toHaveBeenCalled();
   const left = readdirSync(feed.ownFolder, { recursive: true, withFileTypes: true });

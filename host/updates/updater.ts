@@ -1,13 +1,16 @@
 import type { AvailableUpdate, UpdateState } from "#api";
+import type { HostTexts } from "#catalogue";
 import { log } from "#platform";
 import { messageOf } from "#text";
-import { type UpdateFeed, type Release, compareVersions } from "#updates";
-import { t } from "../translation.ts";
+import type { Release } from "./description.ts";
+import type { UpdateFeed } from "./feed.ts";
+import { compareVersions } from "./versions.js";
 
 /** Checks that are not forced ask the feed at most once in this many ms. */
 const MIN_CHECK_INTERVAL_MS = 600_000;
 
 interface UpdaterOptions {
+  t: HostTexts;
   feed: Omit<UpdateFeed, "close">;
   currentVersion: string;
   /** Whether a release that has just been downloaded may be installed without asking. */
@@ -46,6 +49,7 @@ function pickUpdate(
 
 /** Knows whether there is a newer version and how far it has come, and tells every change. */
 export function createUpdater({
+  t,
   feed,
   currentVersion,
   autoInstall,

@@ -1,8 +1,15 @@
 import { bridge, UPDATE_FEED, type BridgeAnswers } from "#api";
-import { type FeedSettings, RELEASES_SWITCH, openFeed, markProven } from "#updates";
-import { t } from "../translation.ts";
-import type { MainWindow } from "../window/main-window.ts";
-import { createUpdater, idleUpdateState, type Updater } from "./updater.ts";
+import {
+  createUpdater,
+  idleUpdateState,
+  markProven,
+  openFeed,
+  RELEASES_SWITCH,
+  type FeedSettings,
+  type Updater,
+} from "#updates";
+import { t } from "./translation.ts";
+import type { MainWindow } from "./window/main-window.ts";
 
 /** The first check comes this many ms after the start. */
 const FIRST_CHECK_MS = 5000;
@@ -46,6 +53,7 @@ export function createAppUpdater({
   const updater =
     feed &&
     createUpdater({
+      t,
       feed,
       currentVersion: version,
       autoInstall: async () => !development && (await mayQuit()),

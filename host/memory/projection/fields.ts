@@ -1,50 +1,61 @@
 import type { Assertion, ContributionRecord } from "#store";
 import { isOpinion } from "./corrections.ts";
+import type { ProjectedFields } from "./projection.ts";
 import { hasEnded } from "./standing.ts";
 
-/** The fields of a memory that have one value each. */
-const REPRESENTATIVE_FIELDS = [
-  "name",
-  "kind",
-  "assetClass",
-  "description",
-  "stance",
-  "assertedBy",
-  "assertedName",
-  "assertedEntityId",
-  "attributionBasis",
-  "subjectKind",
-  "subjectId",
-  "evidenceLevel",
-  "scope",
-  "domain",
-  "anchorId",
-  "knowledgeState",
-  "resolutionState",
-  "supersedesId",
-  "eventType",
-  "title",
-  "body",
-  "occurredAt",
-  "timePrecision",
-  "timeStatus",
-  "proposedAt",
-  "validFrom",
-  "validTo",
-  "dueAt",
-  "actionStatus",
-  "projectId",
-  "ownerId",
-  "entityId",
-  "fromState",
-  "toState",
-  "fromNodeId",
-  "toNodeId",
-  "relation",
-  "weight",
-] as const satisfies (keyof Assertion)[];
+type ListField =
+  | "aliases"
+  | "sensitiveCategories"
+  | "participants"
+  | "aboutEntityIds"
+  | "sourceEventIds";
 
-type Representative = Pick<Assertion, (typeof REPRESENTATIVE_FIELDS)[number]>;
+/** The fields of a memory that have one value each. */
+type SingleField = Exclude<keyof ProjectedFields, ListField | "attributes" | "evidenceIds">;
+
+/** An object and no list, since a field that is missing here doesn't compile. */
+const SINGLE_FIELDS = Object.keys({
+  name: true,
+  kind: true,
+  assetClass: true,
+  description: true,
+  stance: true,
+  assertedBy: true,
+  assertedName: true,
+  assertedEntityId: true,
+  attributionBasis: true,
+  subjectKind: true,
+  subjectId: true,
+  evidenceLevel: true,
+  scope: true,
+  domain: true,
+  anchorId: true,
+  knowledgeState: true,
+  resolutionState: true,
+  supersedesId: true,
+  eventType: true,
+  title: true,
+  body: true,
+  occurredAt: true,
+  timePrecision: true,
+  timeStatus: true,
+  proposedAt: true,
+  validFrom: true,
+  validTo: true,
+  dueAt: true,
+  actionStatus: true,
+  projectId: true,
+  ownerId: true,
+  entityId: true,
+  fromState: true,
+  toState: true,
+  fromNodeId: true,
+  toNodeId: true,
+  relation: true,
+  weight: true,
+} satisfies Record<SingleField, true>) as SingleField[];
+
+type Representative = Pick<Assertion, SingleField>;
 
 /**
  * One value for each field, from the contributions in their order: a locked field's from the user who
@@ -58,7 +69,7 @@ export function representativeFields(
   const ofUser = valid.filter(({ origin }) => origin === "user").toReversed();
   const locked = new Set(lockedFields);
   const picked: Record<string, unknown> = {};
-  for (const field of REPRESENTATIVE_FIELDS) {
+  for (const field of SINGLE_FIELDS) {
     const says = ({ assertion }: ContributionRecord) => assertion[field] !== undefined;
     const setByUser =
       locked.has(field) && ofUser.find((c) => c.assertion.fields?.includes(field) && says(c));
@@ -68,13 +79,6 @@ export function representativeFields(
   const fields = picked as Representative;
   return isOpinion(fields) ? { ...fields, assetClass: "cognition" } : fields;
 }
-
-type ListField =
-  | "aliases"
-  | "sensitiveCategories"
-  | "participants"
-  | "aboutEntityIds"
-  | "sourceEventIds";
 
 /** Every value of a list field once, the first contribution's first. */
 export function unionOf<Field extends ListField>(

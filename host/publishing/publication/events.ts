@@ -1,6 +1,12 @@
 import { DEFAULT_SCOPE } from "#memory";
 import type { MemoryEventChange } from "#model-results";
-import { newId, type ContributionRecord } from "#store";
+import {
+  newId,
+  type Assertion,
+  type ContributionRecord,
+  type MemoryEventRecord,
+  type NodeRecord,
+} from "#store";
 import type { SubjectKind } from "#vocabulary";
 import { sourceAttributionOf } from "../source-attribution.ts";
 import type { StagedEvent } from "../staging/staged-window.ts";
@@ -9,6 +15,15 @@ import { descriptionParts } from "./merge-assertion.ts";
 import { blankToNull, union, type Saying } from "./saying.ts";
 import { quotedChunks, speakerOf, speakerToAssertedBy } from "./speakers.ts";
 import type { WindowPublication } from "./window-publication.ts";
+
+/** The columns that only events have, without those that no record tells. */
+type EventField = Exclude<
+  keyof MemoryEventRecord,
+  keyof NodeRecord | "eventId" | "capturedAt" | "sourceRefs" | "supersedesId"
+>;
+
+/** Each of them is said, if only as null, so that a new column can't stay empty unnoticed. */
+type EventSaying = Saying & Required<Pick<Assertion, EventField>>;
 
 /** Says what happened. An event that the run has told before takes over what is told of it now. */
 export function publishEvents(window: WindowPublication): void {
@@ -49,7 +64,7 @@ function publishEvent(window: WindowPublication, staged: StagedEvent): Contribut
 function sayingOf(
   window: WindowPublication,
   { change, quotes, evidenceLevel }: StagedEvent,
-): Saying {
+): EventSaying {
   const { run, chunks } = window;
   const participants = change.participants.map((reference) => run.nodeOf(reference));
   return {

@@ -1,6 +1,6 @@
 import { CallPolicy } from "#vocabulary";
 
-/** The higher, the tighter. */
+/** A higher rank is a stricter policy. */
 export const CALL_POLICY_RANK = Object.fromEntries(
   CallPolicy.map((policy, rank) => [policy, rank]),
 ) as Readonly<Record<CallPolicy, number>>;

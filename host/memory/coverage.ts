@@ -1,8 +1,8 @@
 import type { Coverage } from "#store";
 
 /**
- * Whether all, some or none of what an older extraction covered is covered again. "unknown" also when
- * nothing tells which parts of one content version became which of another.
+ * Whether a newer extraction covers all or part of what an older one did. "unknown" when they have no
+ * anchor in common, or when anchors of different content versions can't be compared.
  */
 export function coveredBy(
   older: Coverage,

@@ -12,7 +12,7 @@ const PATTERNS: { kind: CredentialKind; pattern: RegExp; isValid?: (match: strin
     { kind: "aws_access_key", pattern: /\bAKIA[A-Z0-9]{16}\b/g },
     { kind: "chinese_id", pattern: /\b\d{17}[\dXx]\b/g, isValid: isValidChineseId },
     { kind: "bank_card", pattern: /\b\d{13,19}\b/g, isValid: isValidLuhn },
-    // As cards print it. The longer ones of China have a fifth group.
+    // In groups, as printed on a card; the longer Chinese numbers have a fifth group.
     {
       kind: "bank_card",
       pattern: /(?<![\d-])\d{4}([ -])\d{4}\1\d{4}\1\d{4}(?:\1\d{3})?(?![\d-])/g,
@@ -41,7 +41,7 @@ export function callPolicyForText(text: string): CallPolicy {
 
 const RECOVERY_WORDS = new Set(wordlist);
 
-/** Twelve or 24 words of the standard list for wallets; one of them may be misspelt. */
+/** A wallet's recovery phrase: 12 or 24 words of the BIP-39 list, of which one may be misspelt. */
 function isRecoveryPhrase(run: string): boolean {
   const words = run.split(/\s+/);
   const strangers = words.filter((word) => !RECOVERY_WORDS.has(word));
@@ -56,7 +56,7 @@ function isValidChineseId(id: string): boolean {
   return "10X98765432"[sum % 11] === id.at(-1)!.toUpperCase();
 }
 
-/** Four groups of digits that are no row of years. */
+/** A card number in groups, and not a row of years such as "2021 2022 2023 2024". */
 function isPrintedCard(groups: string): boolean {
   const areYears = groups.split(/[ -]/).every((group) => /^(?:19|20)/.test(group));
   return !areYears && isValidLuhn(groups.replace(/\D/g, ""));

@@ -23,7 +23,7 @@ export type EntityResolution = {
   mergeCandidates: { otherId: string; reason: MergeReason }[];
 };
 
-/** A name in a thousand records must not be put to the user a thousand times over. */
+/** Limits the merge candidates of one mention: the user can't decide on a thousand entities of one name. */
 const MOST_CANDIDATES = 20;
 
 /**
@@ -120,7 +120,7 @@ function typedName(store: SqliteStoreImpl, { term, targetNodeId }: DictionaryEnt
 
 function oldestCalled({ graph }: SqliteStoreImpl, name: string, kind: string): KnownName | null {
   const called = graph.names.called([normalizeName(name)], kind as EntityKind, MOST_CANDIDATES);
-  // Ids begin with the time at which they were given.
+  // Ids begin with their creation time, so the smallest is the oldest.
   return called.toSorted((a, b) => compareTexts(a.nodeId, b.nodeId))[0] ?? null;
 }
 

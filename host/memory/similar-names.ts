@@ -1,6 +1,6 @@
 import { nameShingles } from "#store";
 
-/** The share of character pairs that two names must have in common. */
+/** The least Jaccard similarity of two names' character pairs. */
 const SIMILAR_NAME_JACCARD = 0.9;
 const FEWEST_CHARACTERS = 4;
 const LEAST_ENTROPY = 1.5;
@@ -23,7 +23,7 @@ function shingleJaccard(pairs: ReadonlySet<string>, others: ReadonlySet<string>)
   return pairs.intersection(others).size / pairs.union(others).size;
 }
 
-/** How much a character of the name tells, in bits. */
+/** The Shannon entropy of a name's characters, in bits. */
 function nameEntropy(name: string): number {
   const characters = Array.from(name);
   const counts = Map.groupBy(characters, (character) => character);

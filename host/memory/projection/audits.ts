@@ -60,7 +60,7 @@ function audit<Audit>(
   return origin === "system" ? schema.safeParse(assertion.attributes?.[name]).data : undefined;
 }
 
-/** A link of the topic graph's own linking. */
+/** A link that the topic graph made by itself. */
 export function isGraphLinkContribution(contribution: Audited): boolean {
   return audit(contribution, "graphLink", graphLink) !== undefined;
 }

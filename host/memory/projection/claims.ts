@@ -6,7 +6,7 @@ import { hasEnded } from "./standing.ts";
 /** Active evidence by the contribution that it supports. */
 export type EvidenceByContribution = ReadonlyMap<string, readonly EvidenceRecord[]>;
 
-/** Whether some of a contribution's evidence was found, and is of a kind that may carry it. */
+/** Whether a contribution has matched evidence of a kind that can support it. */
 export function hasMatchedEvidence(
   contribution: ContributionRecord,
   evidence: EvidenceByContribution,

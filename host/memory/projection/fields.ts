@@ -58,8 +58,8 @@ const SINGLE_FIELDS = Object.keys({
 type Representative = Pick<Assertion, SingleField>;
 
 /**
- * One value for each field, from the contributions in their order: a locked field's from the user who
- * last set it, every other from the representative or else from the first contribution that has one.
+ * One value for each field. A locked field has what the user set last; any other has the value of the
+ * representative contribution, or else of the first contribution with one.
  */
 export function representativeFields(
   valid: readonly ContributionRecord[],

@@ -72,7 +72,7 @@ function claimsOf(
   });
 }
 
-/** What counts of the contributions, in the order in which it speaks for the memory: views that ended come last. */
+/** The contributions that count, in order of precedence: views that have ended come last. */
 function validContributions(contributions: readonly ContributionRecord[]) {
   const valid = correctedContributions(contributions).filter(isValid);
   return withHolders(
@@ -131,7 +131,7 @@ function fieldsOf(
   const sensitiveCategories = unionOf(valid, "sensitiveCategories");
   const participants = unionOf(valid, "participants");
   const attributes = mergedAttributes(valid);
-  // Words that the user has set stand alone.
+  // A description by the user isn't joined with others.
   const description = valid.some(setsWording)
     ? fields.description?.trim()
     : joinedDescription(fields.description, valid);

@@ -8,14 +8,14 @@ export function hasEnded({ assertion }: ContributionRecord): boolean {
   return isOpinion(assertion) && Boolean(assertion.validTo);
 }
 
-/** Whether the user settles with it in which words the memory is told. */
+/** Whether the contribution is the user's own wording of the memory. */
 export function setsWording({ origin, assertion: { fields = [] } }: ContributionRecord): boolean {
   return origin === "user" && (fields.includes("description") || fields.includes("body"));
 }
 
 /**
- * Tells which contributions the user has put in other words: those of before, and what the same records say
- * again when they are read anew. `contributions` are those of the memory in any status.
+ * Tells which contributions the user's rewording replaces: the earlier ones, and what the same records say
+ * when they are read again. `contributions` are those of the memory in any status.
  */
 export function rewordedIn(
   contributions: readonly ContributionRecord[],
@@ -33,9 +33,9 @@ export function rewordedIn(
 }
 
 /**
- * The contributions, in which a rewording of the user's has the holder and the stance of what it rewords:
- * who corrects "I like green tea" to black still says what the user likes. An assistant's view that the user
- * has corrected is no longer the assistant's.
+ * The contributions, where a rewording by the user takes over the holder and the stance of what it rewords:
+ * "I like green tea", corrected to "black tea", still tells what the user likes. An assistant's view that
+ * the user has corrected is no longer the assistant's.
  */
 export function withHolders(valid: readonly ContributionRecord[]): readonly ContributionRecord[] {
   if (!valid.some(isRewording)) return valid;

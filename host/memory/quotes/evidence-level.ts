@@ -1,8 +1,8 @@
 import type { EvidenceLevel, MatchStatus } from "#vocabulary";
 
 /**
- * How well the quotes of a statement carry it, which is never better than the model claimed. Without a
- * quote that was found it is open; only quotes that were all found word for word carry it directly.
+ * How well the quotes of a statement support it, never better than the model claimed: "ambiguous" unless
+ * they were all found in the text, and "direct" only if they stand there word for word.
  */
 export function resolveEvidenceLevel(
   claimed: EvidenceLevel,

@@ -64,7 +64,7 @@ const isShared = (places: readonly number[]) => places.length > 0;
 function splitOnce(text: QuotedText, piece: string): Piece[] {
   let halves: Piece[] = [];
   let narrowest = Infinity;
-  // Only a half that shares four units in a row with the text can be found in it.
+  // Only a half that has a 4-gram in common with the text can be found in it.
   const places = text.placesOfGrams(piece);
   const firstCut = Math.max(MIN_HALF, places.findIndex(isShared) + GRAM);
   const lastCut = Math.min(piece.length - MIN_HALF, places.findLastIndex(isShared));

@@ -8,12 +8,12 @@ const MAX_EDIT_RATIO = 0.2;
 const MAX_PLACES = 24;
 const MAX_GRAM_PLACES = 50;
 const MAX_ANCHORS = 6;
-/** Anchors that are no further apart than this are one. */
+/** Anchors that are no further apart than this count as one. */
 const ANCHOR_WIDTH = 2;
 
 /**
  * Where a piece of a quote may stand in the normal form of a text: as it is, or else a little reworded.
- * `places` are those of its four-unit groups.
+ * `places` are those of its 4-grams.
  */
 export function pieceCandidates(
   text: QuotedText,
@@ -26,7 +26,7 @@ export function pieceCandidates(
   if (piece.length < FUZZY_PIECE) return [];
 
   const maxEdit = Math.floor(piece.length * MAX_EDIT_RATIO);
-  // One edit spoils four groups at most, so a stretch of text with fewer of them can't hold the piece.
+  // One edit changes at most four 4-grams, so a stretch of text that lacks more of them can't hold the piece.
   const mayHold = ([from, to]: Span) =>
     places.filter((found) => found.some((place) => place >= from && place < to)).length >=
     places.length - 4 * maxEdit;
@@ -41,7 +41,7 @@ export function pieceCandidates(
     .filter((span) => span !== null);
 }
 
-/** The likeliest starts of a reworded piece: those to which the places of most of its four-unit groups point. */
+/** The likeliest starts of a reworded piece. Each place of one of its 4-grams is a vote for a start. */
 function anchorsOf(places: readonly (readonly number[])[]): number[] {
   const votes = new Map<number, number>();
   places.forEach((found, offset) => {
@@ -60,12 +60,12 @@ function anchorsOf(places: readonly (readonly number[])[]): number[] {
 }
 
 /**
- * The stretch of a window that the whole piece resembles most, if that takes no more than `maxEdit`
- * changed, left out or added units.
+ * The stretch of a window with the smallest edit distance to the whole piece (Sellers' algorithm); null
+ * when that distance exceeds `maxEdit`.
  */
 function fitAlign(piece: string, text: string, [from, to]: Span, maxEdit: number): Span | null {
-  // Unit by unit of the text: what it costs to end there with so much of the piece, and where that stretch
-  // starts. Beyond the first `last` units of the piece every end costs more than `maxEdit`.
+  // One column of the distance table for each unit of the text: per prefix of the piece, the distance of the
+  // best stretch that ends there, and its start. Below row `last` all distances exceed `maxEdit`.
   const costs = Int32Array.from({ length: piece.length + 1 }, (_, row) => row);
   const starts = new Int32Array(piece.length + 1).fill(from);
   let last = maxEdit;

@@ -69,14 +69,14 @@ export class QuotedText {
     return (this.#segments ??= this.#cut());
   }
 
-  /** For each four neighbouring units of a piece where they stand in the normal form, from its beginning on. */
+  /** For each 4-gram of a piece, its places in the normal form, in ascending order. */
   placesOfGrams(piece: string): (readonly number[])[] {
     const grams = (this.#grams ??= gramsOf(this.segments.concat));
     return fourGrams(piece).map((gram) => grams.get(gram) ?? []);
   }
 }
 
-/** Every four neighbouring units of a text, in order. */
+/** The 4-grams of a text, in order. */
 function fourGrams(text: string): string[] {
   const count = Math.max(0, text.length - GRAM + 1);
   return Array.from({ length: count }, (_, at) => text.slice(at, at + GRAM));

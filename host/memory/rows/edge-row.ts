@@ -52,7 +52,7 @@ export function writeEdgeRow(
   return { row, projection };
 }
 
-/** An edge's row as projection looks at a present row. */
+/** An edge's status in the form in which projection takes an existing row. */
 function standingOf(status: EdgeStatus) {
   return {
     lifecycleStatus: status satisfies LifecycleStatus,

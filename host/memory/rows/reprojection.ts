@@ -2,7 +2,7 @@ import type { ContributionRecord, EvidenceRecord } from "#store";
 import type { Scope } from "#vocabulary";
 import type { Projection } from "../projection/projection.ts";
 
-/** Where a memory holds when nothing says more. */
+/** The scope of a memory for which none is given. */
 export const DEFAULT_SCOPE: Readonly<Scope> = { level: "task" };
 
 /** Everything that speaks for one memory, and the stamps of the row that is about to be written. */

@@ -15,7 +15,7 @@ export type PlacedAsset = { asset: AssetChange; contribution: ContributionRecord
 
 /**
  * Gives each asset of the window its node. It joins the node where the run has spoken of the same thing.
- * That an entity is one which other records know is only proposed to the user, unless it is confirmed.
+ * A match with an entity of other records is only proposed to the user, unless the user has confirmed it.
  */
 export function publishAssets(window: WindowPublication): PlacedAsset[] {
   const placed: PlacedAsset[] = [];

@@ -69,6 +69,6 @@ function basisOf(
   const isUserKnown = isUsersMessage || (isOwnConversation && role === "user");
   if (assertedBy === "user" && !isUserKnown) return "unknown";
   if (attributionBasis === "source_identity") return isKnown ? "source_identity" : "unknown";
-  // Only the user and the user's behaviour can give the other two.
+  // The remaining bases, confirmation and behaviour, can't come from a record.
   return attributionBasis === "explicit" ? "explicit" : "unknown";
 }

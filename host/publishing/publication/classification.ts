@@ -4,7 +4,7 @@ import { isOpinionKind } from "#vocabulary";
 
 type Thresholds = { content: number; attribution: number };
 
-/** Below these the model is not believed without a signal from the text or the source. */
+/** A model's estimate with less confidence than this needs a signal from the text or the source. */
 const DEFAULT_THRESHOLDS: Thresholds = { content: 0.8, attribution: 0.8 };
 
 type HardSignal = "explicit_statement" | "reliable_user_stance" | "external_opinion";

@@ -37,7 +37,7 @@ export function proposeWords(window: WindowPublication): void {
       createdAt: window.at,
       updatedAt: window.at,
     });
-    // A word that is written under another id was known before.
+    // The store returns another id when it already has an entry for the word.
     if (!stored && written === entryId) window.outcome.dictionaryPending += 1;
   }
 }
@@ -114,7 +114,8 @@ function meaningOf(
   const { run } = window;
   const entity = entityFor(window, targetRef, referentKind);
   const nodeId = entity ? null : run.nodeOf(targetRef);
-  // An entity of another kind is not meant, and the name of a statement explains nothing.
+  // The word can't mean an entity of another kind, and a label that only repeats a statement's name explains
+  // nothing.
   const isMisled =
     nodeId !== null &&
     (run.entityOf(nodeId) !== null || normalizeName(run.nameOf(nodeId)) === normalizeName(label));

@@ -3,7 +3,7 @@ import type { StagedEdge } from "../staging/staged-window.ts";
 import { blankToNull } from "./saying.ts";
 import type { WindowPublication } from "./window-publication.ts";
 
-/** Says which nodes are related. A relation that an end is missing from, or that leads nowhere, is left out. */
+/** Publishes the relations between nodes, without those that lack an end or join a node to itself. */
 export function publishEdges(window: WindowPublication): void {
   const { run, outcome } = window;
   for (const { change, quotes, evidenceLevel, callPolicy } of window.staged.edges) {

@@ -50,12 +50,12 @@ function publishEvent(window: WindowPublication, staged: StagedEvent): Contribut
     ...assertion,
     body: union(descriptionParts(assertion.body), descriptionParts(saying.body)).join("\n"),
     participants: union(assertion.participants, saying.participants),
-    // A promise may be moved or kept, and a job end, before the record does.
+    // Further on, the same record may tell that a promise was moved or kept, or that a job has ended.
     dueAt: saying.dueAt ?? assertion.dueAt ?? null,
     actionStatus: saying.actionStatus ?? assertion.actionStatus ?? null,
     validTo: saying.validTo ?? assertion.validTo ?? null,
     evidenceIds: union(assertion.evidenceIds, window.support(told, quotes)),
-    // The quotes that are added stay protected.
+    // What is added stays as well protected as it would be on its own.
     sensitiveCategories: union(assertion.sensitiveCategories, saying.sensitiveCategories),
   });
   return told;

@@ -3,8 +3,8 @@ import type { RunPublication } from "./run-publication.ts";
 import { compatibilityKey } from "./merge-assertion.ts";
 
 /**
- * Whom the user has named as the holder of a statement holds it in a new reading of the record too, whoever
- * the model says that it is.
+ * Keeps the holder whom the user has named for a statement when its record is read again, whomever the model
+ * names.
  */
 export function keepHolder(
   { store, run, isReadAgain }: RunPublication,

@@ -5,8 +5,8 @@ import { union } from "./saying.ts";
 import type { WindowPublication } from "./window-publication.ts";
 
 /**
- * Links the window's statements to what they refer to. Only now everything that the window names has its
- * place, whichever order the model listed it in.
+ * Links the window's statements to what they refer to. This comes last, since the model may list a
+ * reference before the item that it means.
  */
 export function linkStatements(window: WindowPublication, placed: readonly PlacedAsset[]): void {
   const { run } = window;
@@ -19,7 +19,7 @@ export function linkStatements(window: WindowPublication, placed: readonly Place
     const replacesOwnView = endEarlierViews(window, contribution, run.nodeOf(asset.supersedesRef));
     const linked: Assertion = {
       ...assertion,
-      // Who comes back to a view holds it again.
+      // A view to which its holder returns has no end any more.
       ...(replacesOwnView && assertion.validTo && { validTo: null }),
       assertedEntityId: run.entityOf(asset.assertedRef) ?? assertion.assertedEntityId ?? null,
       aboutEntityIds: union(
@@ -38,8 +38,8 @@ export function linkStatements(window: WindowPublication, placed: readonly Place
 }
 
 /**
- * Who thinks otherwise later in a record no longer holds what the record told before: "I'll outsource it …
- * no, I won't after all." Both may be about one node. Whether anything has ended.
+ * Ends the views that their holder gives up later in the record: "I'll outsource it … no, I won't after
+ * all." Old and new view may belong to one node. Returns whether any view has ended.
  */
 function endEarlierViews(
   window: WindowPublication,

@@ -4,8 +4,8 @@ import { compatibilityKey, descriptionParts } from "./merge-assertion.ts";
 import type { Saying } from "./saying.ts";
 
 /**
- * What one run says about one node. A long record may say thousands of things about it, so a new
- * statement finds its like by a key, without being compared with each of them.
+ * What one run says about one node. A long record may say thousands of things about it, so statements are
+ * indexed: a new one isn't compared with each of them.
  */
 export class NodeStatements {
   /** In the order in which they were made. */

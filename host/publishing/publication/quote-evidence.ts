@@ -4,7 +4,7 @@ import type { WindowChunks } from "./speakers.ts";
 
 type Quoted = Pick<EvidenceRecord, "chunkId" | "span" | "quote" | "matchStatus" | "speakerRole">;
 
-/** A quote as evidence: one piece for each chunk it stands in. What no chunk of the window holds proves nothing. */
+/** A quote as evidence: one piece for each chunk it stands in, or an unmatched one if it stands in none. */
 export function quotedEvidence(quote: StagedQuote, chunks: WindowChunks): Quoted[] {
   const nowhere = { chunkId: null, span: null, speakerRole: "unknown" } as const;
   if (quote.parts.length === 0) {

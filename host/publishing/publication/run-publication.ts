@@ -104,7 +104,7 @@ export class RunPublication {
     this.#unwritten.set(memoryId, { memory: { memoryKind, memoryId }, reason });
   }
 
-  /** Writes a row that somebody needs before that. */
+  /** Writes a memory's row at once, for steps that read it before the run has said everything. */
   writeRow({ memoryKind, memoryId }: MemoryRef, reason: string): void {
     this.#unwritten.delete(memoryId);
     reproject(this.store, memoryKind, memoryId, reason, this.changes);

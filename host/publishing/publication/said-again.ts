@@ -4,7 +4,7 @@ import { RunStatements } from "./statements.ts";
 
 type Said = Pick<ContributionRecord, "memoryKind" | "assertion">;
 
-/** Finds the memory in which these contributions say what one of another reading of the same record says. */
+/** A lookup from what another reading of the record says to the memory that says the same here. */
 export function memoriesOf(
   contributions: readonly ContributionRecord[],
 ): (said: Said) => MemoryRef | null {
@@ -22,7 +22,7 @@ export function memoriesOf(
   };
 }
 
-/** Each reading of a record may have a node of its own for the one whose event it is. */
+/** Leaves out the subject: each reading of a record may have made a node of its own for it. */
 function keyOf({ assertion }: Said): string {
   return eventKeyOf({ ...assertion, subjectId: null });
 }

@@ -45,12 +45,12 @@ export class RunStatements {
       this.#named.get(ownKey) ??
       (referredId ? this.onNode(referredId).all.find(isSameKind) : undefined) ??
       this.#onceNamed.get(ownKey) ??
-      // Somebody may want a pet and no dog: by another name only entities are the same.
+      // Only entities are matched by their aliases: statements that share one may say different things.
       (assetClass === "entity" ? this.#alsoCalled(ownKey, aliases.map(keyOf)) : undefined);
     return found?.memoryId ?? null;
   }
 
-  /** An alias never meets an alias: two things may go by the same short name. */
+  /** Matches aliases with names, never with other aliases: two things may go by the same short name. */
   #alsoCalled(ownKey: string, aliasKeys: readonly string[]): ContributionRecord | undefined {
     const byName = (key: string) => this.#named.get(key) ?? this.#onceNamed.get(key);
     return this.#aliased.get(ownKey) ?? aliasKeys.map(byName).find(Boolean);

@@ -99,7 +99,7 @@ export class WindowPublication {
     return contribution;
   }
 
-  /** Writes quotes down as evidence for a contribution and returns their ids, which it has yet to name. */
+  /** Stores quotes as evidence for a contribution. The caller adds the returned ids to what it says. */
   support(
     { memoryKind, memoryId, contribId }: MemoryRef & { contribId: string },
     quotes: readonly StagedQuote[],

@@ -10,7 +10,7 @@ export function referenceDateOf(text = ""): string | null {
   return HEADER.exec(text)?.[1] ?? null;
 }
 
-/** What a record says itself: its title and the time of its beginning name no year of an event. */
+/** The text without that line: a conversation's title and start tell nothing about the year of an event. */
 export function withoutHeader(text: string): string {
   return text.replace(HEADER, "");
 }
@@ -114,16 +114,16 @@ function withReadableTime(text: string): string {
 const YEAR_IN_WORDS =
   /[去前今明后後次翌同当當那]年|上一年|年前|\b(?:last|this|next|(?:the )?(?:same|previous|following)) year\b|\byears? (?:ago|later)\b/i;
 
-/** Whether a quote tells what has happened: no nearest day that is yet to come can be meant. */
+/** Whether a quote tells what has happened, so that its date can't lie in the future. */
 function isPast(quote: string): boolean {
   const isPlanned = /[要将会快]|打算|计划|准备|预计|\b(?:will|going to|plan)/i.test(quote);
   return !isPlanned && /[了过]|\b(?:was|were|went|had|did|\w{3,}ed)\b/i.test(quote);
 }
 
-/** How far from a record's date a day without a year is hardly meant for being the nearest. */
+/** A date in the record's own year is kept when the nearest such day is further from the record than this. */
 const NEAR_DAYS = 60;
 
-/** Whether a date is of the record's own year, and the nearest such day is no neighbour of the record's date. */
+/** Whether a date is in the record's own year while the nearest such day is too far from the record's date. */
 function isYearOf(today: Temporal.PlainDate, date: string, nearest: string): boolean {
   const distance = Math.abs(today.until(nearest.slice(0, 10)).total("days"));
   return Number(date.slice(0, 4)) === today.year && distance > NEAR_DAYS;
@@ -182,7 +182,7 @@ const RELATIVE: Readonly<Record<string, [unit: Unit, offset: number]>> = {
   明年: ["year", 1],
 };
 
-/** How much of an ISO date says no more than the unit does; of a week, a day in it is kept. */
+/** How many characters of an ISO date each unit keeps; a week is kept as one of its days. */
 const KEPT = { day: 10, week: 10, month: 7, year: 4 };
 
 /** Understands a text that begins with a word such as "昨天" or "上个月". */

@@ -21,7 +21,7 @@ import type {
 type Locate = ReturnType<typeof quoteLocator>;
 
 type StagingOptions = {
-  /** From which day the times of events are understood. */
+  /** The day from which relative dates such as "yesterday" are counted. */
   referenceDate?: string | null;
   yearTexts?: readonly string[];
   /** What `locateQuotes` found for the same answer. */
@@ -29,8 +29,8 @@ type StagingOptions = {
 };
 
 /**
- * Finds the quotes of a model's answer before it is staged: one that the text doesn't have as it stands
- * takes some 15 milliseconds, and others get their turn in between.
+ * Finds the quotes of a model's answer before it is staged. A quote that isn't in the text word for word
+ * takes some 15 milliseconds, so the event loop runs between two of them.
  */
 export async function locateQuotes(
   { assets, edges, memory_events }: AssetResult,

@@ -10,8 +10,8 @@ import type { WindowRecord } from "#store";
 import type { CallPolicy, EvidenceLevel, MatchStatus } from "#vocabulary";
 
 /**
- * A window's answer, checked and ready to be published with the others of its run. It is written down
- * in this order of fields: extraction recognises an answer by its text.
+ * A window's answer, checked and ready to be published with the others of its run. The order of the fields
+ * matters: extraction recognises an answer by a hash of its JSON text.
  */
 export type StagedWindow = {
   /** The run's generation; the answer counts only as long as that is the same. */

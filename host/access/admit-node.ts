@@ -7,7 +7,7 @@ import { headed } from "./headed.ts";
 import { readMemory } from "./read-memory.ts";
 import { withheldOutside } from "./withheld-outside.ts";
 
-/** With two fields that the tools' contract leaves out. */
+/** A node's hit, with two fields that the tools' contract leaves out. */
 export type NodeReading = NodeHit & Pick<NodeRecord, "aboutEntityIds" | "sourceEventIds">;
 
 /** A node as this reader may see it, whatever the node was derived from. */

@@ -6,7 +6,7 @@ import { headed } from "./headed.ts";
 import { readMemory } from "./read-memory.ts";
 import { withheldOutside } from "./withheld-outside.ts";
 
-/** With two fields that the tools' contract leaves out. */
+/** An event's hit, with two fields that the tools' contract leaves out. */
 export type EventReading = EventHit &
   Pick<MemoryEventRecord, "assertedEntityId" | "attributionBasis">;
 

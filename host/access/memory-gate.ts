@@ -69,7 +69,7 @@ export function gateMemory(memory: MemoryFacts, context: HitContext): GateVerdic
 
 const LAST_PERIOD: Record<number, Granularity> = { 4: "year", 7: "month", 10: "day" };
 
-/** When something is over that holds until then: "2026" lasts to the end of the year. What nobody can read never ends. */
+/** The end of a `validUntil`: "2026" lasts to the end of the year. One that can't be read never ends. */
 function endOf(validUntil: string): number {
   const date = parseCalendarDate(validUntil);
   const period = LAST_PERIOD[validUntil.trim().length];

@@ -20,7 +20,7 @@ export function buildNodeHit(
     : admitDerivedNode(context, node);
 }
 
-/** Who asks for the user's views gets of a topic only what the user thinks. */
+/** Whether a topic is shown only as the user's own opinions in it, since the reader asks for the user's views. */
 export function isTopicOfOpinions({ purpose }: HitContext, { assetClass }: NodeRecord): boolean {
   return assetClass === "nav" && purpose === "user_view";
 }

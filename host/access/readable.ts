@@ -5,7 +5,7 @@ import { gateWhole } from "./memory-gate.ts";
 import { fetchedMemory, fetchMemories, type Rows } from "./read-in-bulk.ts";
 import { withheldOutside } from "./withheld-outside.ts";
 
-/** What the rules about derivations ask of a readable memory. Whole rows of very many would fill the memory. */
+/** All that the rules about derivations need of a readable memory. Whole rows would take too much RAM. */
 type Readable = {
   node: Pick<NodeRecord, "nodeId" | "assetClass">;
   event: Pick<MemoryEventRecord, "eventId">;
@@ -39,7 +39,7 @@ export function readableAmong<Kind extends keyof Rows>(
   return ids.flatMap((id) => known.get(id) ?? []);
 }
 
-/** A gate that has judged a memory in full may say so, too. */
+/** Remembers a memory as readable, for gates that have judged it already. */
 export function noteReadable(context: HitContext, row: Rows[keyof Rows]): void {
   if ("nodeId" in row) {
     const { nodeId, assetClass } = row;

@@ -22,8 +22,8 @@ export function restrictedChunksAmong(
 }
 
 /**
- * Whether a quote shares words with that of a memory which this reader may not see. The chunk must have
- * been judged; what else stands in it may be known.
+ * Whether a quote shares words with a quote of a memory that this reader may not see. The chunk must have
+ * been judged; the rest of its text isn't withheld.
  */
 export function sharesWithheldWords(
   { withheldQuotes }: HitContext,

@@ -16,7 +16,7 @@ import type { Copied } from "./snapshot/collection.ts";
 import { copyAhead, gather, type Gathered } from "./snapshot/gather.ts";
 import { BackupThread } from "./thread.ts";
 
-/** Between the steps of a snapshot; either may list 200,000 files, so it doesn't travel to the host. */
+/** Kept in this thread between the steps of a snapshot: either may list 200,000 files, too many to post. */
 let ahead: Copied = new Map();
 let gathered: Gathered | undefined;
 /** Checks the databases of a snapshot. It loads while files are copied, and ends with this thread. */

@@ -107,7 +107,7 @@ export class BackupController {
     });
   }
 
-  /** A token serves one attempt. */
+  /** A token is valid for one attempt. */
   apply(token: string): Promise<BackupRestored> {
     return this.#run(async (thread) => {
       ensure(this.#restore?.token === token, "backup_preview_required");

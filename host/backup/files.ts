@@ -21,7 +21,7 @@ export async function hashFile(path: string): Promise<string> {
   return sum.digest("hex");
 }
 
-/** `blocks`: how many files and folders are made, each of which takes a block however small it is. */
+/** `blocks`: the number of files and folders to be made, each of which takes at least one disk block. */
 export function requireSpace(folder: string, bytes: number, blocks = 0): void {
   const { bavail, bsize } = statfsSync(folder);
   ensure(bytes + blocks * bsize <= bavail * bsize, "backup_space");
@@ -36,17 +36,17 @@ export function realPath(path: string): string {
   }
 }
 
-/** Puts the names in a folder on the disk, so that a rename survives a power cut. Windows does so by itself. */
+/** Syncs a folder, so that a rename in it survives a power cut. Windows does so by itself. */
 export async function flushFolder(folder: string): Promise<void> {
   if (process.platform === "win32") return;
   await using handle = await open(folder, "r");
   await handle.sync();
 }
 
-/** So many flushes at once take a quarter of the time: the disk writes them together. */
+/** Syncing this many files at once takes a quarter of the time, since the disk writes them together. */
 const FLUSHES_AT_ONCE = 16;
 
-/** Puts a file, or a folder with all in it, on the disk. */
+/** Syncs a file, or a folder with everything in it. */
 export async function flushTree(path: string): Promise<void> {
   if (!statSync(path).isDirectory()) {
     await flushFile(path);

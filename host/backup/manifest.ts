@@ -5,7 +5,7 @@ import { BackupSummary } from "#api";
 import { writeFilePrivate } from "#disk";
 import { LONGEST_PATH } from "./paths.ts";
 
-/** Of files, and of empty folders. */
+/** The limit for the number of files, and also for that of empty folders. */
 export const MOST_ENTRIES = 200_000;
 export const LONGEST_MANIFEST = 32 * 1024 * 1024;
 

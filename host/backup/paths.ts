@@ -36,7 +36,7 @@ export function safeArchivePath(path: string): string {
   return path;
 }
 
-/** What Windows keeps in no name: these characters, a dot or space at the end, and its devices' names. */
+/** What Windows doesn't allow in a name: these characters, a dot or space at the end, and device names. */
 const NOT_ON_WINDOWS =
   // oxlint-disable-next-line no-control-regex -- control characters are among them
   /[<>"|?*\u0001-\u001f]|[. ]$|^(?=(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$))./gi;

@@ -21,8 +21,8 @@ function requireListed({ profiles }: ProfileList, id: string): void {
 }
 
 /**
- * What the user does to the list of libraries. Each change runs whole in its turn with the openings,
- * and `announce` hears of the list that it leaves.
+ * What the user does to the list of libraries. Changes wait in one queue with the openings of libraries,
+ * and `announce` gets the resulting list.
  */
 export function profileChanges(
   { userData, external, center }: Pick<ProgramRun, "userData" | "external" | "center">,

@@ -7,7 +7,7 @@ import { profileFolder } from "./library/library-dirs.ts";
 /** The end of a deleted library's folder name. No other has it: an id has no dot. */
 const DELETED = /\.deleted-\d+$/;
 
-/** Marks the folder of a library that the list has let go. From now on it goes, whenever the program ends. */
+/** Marks the folder of a library that was taken off the list, so that the next start removes it at the latest. */
 export async function markProfileDeleted(userData: string, id: string): Promise<void> {
   const folder = profileFolder(userData, id);
   if (existsSync(folder)) await renameWhenFree(folder, `${folder}.deleted-${Date.now()}`);

@@ -37,7 +37,7 @@ function isRedacted(store: SqliteStoreImpl, sourceId: string): boolean {
   return store.privacy.countRedactions(sourceId) > 0;
 }
 
-/** Works on a record's stored text once nobody else does. */
+/** Gives `work` exclusive access to a record's stored text. */
 function withText<T>(sourceId: string, work: () => Promise<T>): Promise<T> {
   return runWithKeySlot(`text:${sourceId}`, 1, work);
 }
@@ -91,7 +91,10 @@ export function readsStoredChunks(store: SqliteStoreImpl, run: Run): boolean {
   return isRedacted(store, run.sourceId) || stoppedHalfway(store, run);
 }
 
-/** Such a run keeps its chunks: another release reads the original differently, and every model an image. */
+/**
+ * Whether the run had stored its text and windows. Its chunks are then kept, since another release may read
+ * the original differently, and another model the image.
+ */
 function stoppedHalfway(store: SqliteStoreImpl, run: Run): boolean {
   const source = store.sources.get(run.sourceId);
   return (
@@ -159,7 +162,7 @@ function viewOf({ params }: Run, text: string): RecordText["view"] {
   return head ? { ...view, text: head } : null;
 }
 
-/** The run reads the version that its chunks have. What it has published quotes the old one for good. */
+/** Moves the run to the version of its chunks; fails when it has published windows, which quote the old one. */
 function adoptVersion(attempt: Attempt, chunks: readonly PersistedChunk[]): void {
   const { store, runId } = attempt;
   const { contentVersion } = attempt.require();

@@ -36,7 +36,7 @@ export type ExtractOutcome =
       status: "failed";
       error: string;
       failKind?: RunFailKind;
-      /** The run belongs to somebody else by now: nothing may be written on this attempt's behalf. */
+      /** Another attempt has taken over the run: nothing may be written on behalf of this one. */
       stale?: true;
       tally: IngestTally;
     };

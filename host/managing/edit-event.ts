@@ -39,7 +39,7 @@ export function updateEvent(
     const event = store.memory.get(eventId);
     const edited = EDITABLE.filter((field) => input.patch[field] !== undefined);
     if (!event || edited.length === 0) return NOT_APPLIED;
-    // What lasts is drawn from its beginning on.
+    // The timeline places an event that lasts by its `validFrom`, so that moves along.
     const { occurredAt } = input.patch;
     const begins = occurredAt !== undefined && event.validFrom !== null;
     const given = { ...input.patch, ...(begins && { validFrom: occurredAt }) };

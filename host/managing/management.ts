@@ -33,7 +33,7 @@ export type ManagementContext = {
   intentProof: IntentProof | null;
   externalAuthorization?: ExternalAuthorization;
   at: string;
-  /** On what an attribution rests that the operation makes. */
+  /** The basis of an attribution that the operation makes. */
   basis: "user_confirmed" | "explicit";
 };
 

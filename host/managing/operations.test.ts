@@ -113,7 +113,7 @@ test("operations on a node change what they name and nothing else", () => {
 
   expect(operate("restrict").contribId).toBeNull();
   expect(node().callPolicy).toBe("restricted");
-  // It comes back with its secret, which only the next press shows to everybody.
+  // The first lifting restores the node as sensitive, because of its key; only the second opens it.
   for (const policy of ["soft_only", "normal"] as const) {
     operate("restrict", { callPolicy: "normal" });
     expect(node().callPolicy).toBe(policy);

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { unzipSync } from "fflate";
 
-/** So many files are inflated at once; between two batches the host answers others. */
+/** How many files are inflated at once; the event loop runs between two batches. */
 const BATCH = 100;
 
 const staysInside = (name: string) => !/^\/|[\\:]/.test(name) && !name.split("/").includes("..");

@@ -19,7 +19,7 @@ import {
 import { safeArchivePath, windowsPath } from "../paths.ts";
 import { derive, LONGEST_PASSWORD, readPrefix, TAG_BYTES } from "./prefix.ts";
 
-/** How many bytes may wait between two steps, so that reading, unpacking, hashing and writing overlap. */
+/** The buffer between two steps of the pipeline, so that reading, unpacking, hashing and writing overlap. */
 const AHEAD = 8 * MEBIBYTE;
 const GUNZIP = { chunkSize: MEBIBYTE, highWaterMark: AHEAD };
 
@@ -48,7 +48,7 @@ export async function extractArchive(
   const { buffer: tag } = await file.read(Buffer.alloc(TAG_BYTES), { position: end });
   const key = derive(password, Buffer.from(salt, "hex"));
   const decipher = createDecipheriv("aes-256-gcm", key, Buffer.from(iv, "hex"));
-  // Nothing is interpreted before the tag has vouched for all of it.
+  // Nothing is parsed before the authentication tag has been verified.
   const payload = join(stage, ".payload.gz");
   await failingAs("backup_password_or_corrupt", () =>
     pipeline(
@@ -96,7 +96,7 @@ async function readManifest(reader: Reader): Promise<BackupManifest> {
   return manifest;
 }
 
-/** One name that only other systems allow must not fail the whole restore. */
+/** Replaces names that Windows doesn't allow, so that one of them doesn't fail the whole restore. */
 function renameForWindows(manifest: BackupManifest): void {
   manifest.directories = manifest.directories.map(windowsPath);
   for (const entry of manifest.entries) entry.path = windowsPath(entry.path);

@@ -1,5 +1,5 @@
 // A backup file: a magic line, the length of the header, the header, and gzip data. With a password that
-// data is encrypted with AES-256-GCM, which also vouches for everything before it; the tag ends the file.
+// data is encrypted with AES-256-GCM, which also authenticates everything before it; the tag ends the file.
 import { scryptSync } from "node:crypto";
 import type { FileHandle } from "node:fs/promises";
 import { z } from "zod";
@@ -26,7 +26,7 @@ const Header = z.strictObject({
 });
 export type Header = z.infer<typeof Header>;
 
-/** A JSON text behind its length. */
+/** A length-prefixed JSON text. */
 export function framed(value: object): Buffer {
   const frame = Buffer.from(`    ${JSON.stringify(value)}`);
   frame.writeUInt32BE(frame.length - 4);

@@ -27,7 +27,8 @@ export async function writeArchive(
     const content = password === undefined ? plain(payload) : encrypted(payload, password);
     await writeFile(temporary, content, { flag: "wx", mode: 0o600, flush: true });
     await renameWhenFree(temporary, destination);
-    // The backup stands by now. Some network disks refuse this, and so does a folder that can't be read.
+    // The backup is complete by now. Some network disks can't sync a folder, nor can a folder be opened that
+    // the user may not read.
     await flushFolder(dirname(destination)).catch(() => {});
   } finally {
     await removePartialFile(root);
@@ -72,17 +73,17 @@ async function* pieces(root: string, manifest: BackupManifest): AsyncGenerator<P
       piece.size += bytes.length;
       hash.update(bytes);
     }
-    // An original has a second name in the library: whoever edits it there would spoil the whole backup.
+    // An original is hard-linked to the library's file, which may have been edited since it was measured.
     ensure(hash.digest("hex") === sha256, "backup_source_changed");
   }
   yield piece;
 }
 
-/** The threads that compress also read and write the program's files. */
+/** Compression shares its thread pool with reading and writing files. */
 const AT_ONCE = 4;
 const compress = promisify(gzip);
 
-/** One gzip stream is slow. Every reader takes gzip members in a row as one, and those are made side by side. */
+/** Compresses pieces in parallel, each as a gzip member: readers take concatenated members as one stream. */
 async function* compressed(source: AsyncIterable<Piece>): AsyncGenerator<Buffer> {
   const members: Promise<Buffer>[] = [];
   for await (const { parts, level } of source) {

@@ -61,7 +61,7 @@ export async function prepareRestore(
     },
     { source: noPairings, target: targets.pairings },
   ];
-  // Now, while the library is still open: it takes longest of all.
+  // Syncing takes longest, so it happens while the library is still open.
   for (const { source } of replacements) await flushTree(source);
   return { replacements, theme: BackupTheme.safeParse(theme).data };
 }
@@ -90,7 +90,7 @@ function prepareProfile(
   }
   if (files.has(library)) {
     changing(join(stage, library), (db) => {
-      // Whoever made the file could have left a trigger that undoes what is settled here, and more later.
+      // A forged backup may hold a trigger that undoes the following changes, or does worse later.
       dropTriggers(db);
       settleLibrary(db, (uri) => files.has(`${blobs}/${uri}`));
     });
@@ -110,7 +110,7 @@ function setCommandsAside(stage: string, { entries }: BackupManifest): void {
     ...(AGENT_SETTINGS.exec(path)?.slice(0, 1) ?? []),
     ...path.matchAll(REPOSITORY).map(({ 0: name, index }) => path.slice(0, index + name.length)),
   ]);
-  // What lies in another comes first, while its path still holds.
+  // Inner folders come first, since renaming an outer one changes their paths.
   for (const path of [...new Set(found)].toSorted((a, b) => b.length - a.length)) {
     renameSync(join(stage, path), join(stage, `${path}.restored-${Date.now()}`));
   }

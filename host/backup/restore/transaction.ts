@@ -37,8 +37,8 @@ export type InstallSteps = {
 };
 
 /**
- * Replaces several files and folders, all or none, also across a crash or a power cut. The journal is on the
- * disk before the phase that it announces begins, and every swap is a rename within one folder.
+ * Replaces several files and folders, all or none, also across a crash or a power cut. The journal is synced
+ * before the phase that it announces begins, and every swap is a rename within one folder.
  */
 export class RestoreTransaction {
   readonly #work: string;
@@ -46,7 +46,7 @@ export class RestoreTransaction {
   readonly #allowed: readonly string[];
   readonly #pending: string;
 
-  /** Sources must lie in `work`, on the disk already (see `flushTree`), and only the `allowed` paths are ever replaced. */
+  /** Sources must lie in `work` and be synced (see `flushTree`); only the `allowed` paths are ever replaced. */
   constructor(work: string, rollbackRoot: string, allowed: readonly string[]) {
     this.#work = work;
     this.#root = rollbackRoot;

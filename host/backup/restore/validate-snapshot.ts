@@ -59,7 +59,7 @@ export async function validateSnapshot(stage: string, manifest: BackupManifest):
   ensure(isDeepStrictEqual(countRows(databases), manifest.counts), "backup_corrupt");
 }
 
-/** None of our tables passes over what is written to it; in a stranger's, the user's later changes could be lost. */
+/** Refuses tables with an ON CONFLICT clause: ours have none, and a forged one could silently drop changes. */
 function requireObedient(db: SqlDatabase): void {
   const definitions = db.prepare("SELECT sql FROM sqlite_schema WHERE sql IS NOT NULL").values();
   ensure(!definitions.some(([sql]) => /\bconflict\b/i.test(String(sql))), "backup_invalid");

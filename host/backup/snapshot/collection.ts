@@ -30,7 +30,7 @@ type Planned = {
 /** The stamps of files whose copies lie in the stage already, by their paths there. */
 export type Copied = ReadonlyMap<string, string>;
 
-/** File systems tell times this coarsely: a file may change once more without showing it. */
+/** The coarsest timestamps of any file system: a file may change again within this time and keep its own. */
 const COARSEST_TIME_MS = 2000;
 
 /** What goes into a backup and what can't: first listed, then copied into the stage. */
@@ -38,7 +38,7 @@ export class Collection {
   readonly directories: string[] = [];
   readonly #files: Planned[] = [];
   readonly #issues = new Map<string, BackupIssue>();
-  /** By their lower case: other systems don't tell such paths apart. */
+  /** Keyed by their lower case, since some file systems ignore case. */
   readonly #taken = new Map<string, string>();
   readonly #stamps = new Map<string, string>();
   readonly #ahead: Copied;
@@ -180,10 +180,10 @@ function stampOf(stats: Stats | null): string {
   return stats ? `${stats.size} ${stats.mtimeMs} ${stats.ino}` : "";
 }
 
-/** Also tells a change that kept the file's time, or its content. A second name for the file changes it too. */
+/** Includes the ctime, which also shows changes that kept the mtime. A new hard link changes it too. */
 const fullStampOf = (stats: Stats) => `${stampOf(stats)} ${stats.ctimeMs} ${stats.mode}`;
 
-/** Originals never change, so a second name serves as their copy. */
+/** Originals never change, so a hard link serves as their copy. */
 function put({ source, stats, isOriginal }: Planned, target: string): true {
   try {
     if (isOriginal) {

@@ -57,7 +57,7 @@ async function finishDatabases(
   for (const { path, kind } of databases) {
     const raw = rawCopyOf(stage, path);
     try {
-      // Words of deleted records must not travel.
+      // A backup must not hold words of deleted records.
       if (kind === "memory") changing(raw, finishErasure);
       const [, entry] = await Promise.all([
         helper.ask("validateDatabase", raw, kind),

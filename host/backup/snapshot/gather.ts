@@ -73,7 +73,7 @@ export function gather(
   return { layout, files, directories, issues, databases };
 }
 
-/** To the user, a database of theirs that fails any check is damaged, unless it is of another version. */
+/** Reports any failed check of the user's own database as damage, except for another version or a full disk. */
 export function asSourceFault(cause: unknown): BackupError {
   const code = backupCodeOf(cause);
   const isTold = code === "backup_version" || code === "backup_space";
@@ -204,7 +204,7 @@ function readMeta(path: string): Record<string, unknown> | null {
 /** Without a source, the original lies outside the library and stays there. */
 type Original = { source: string | null; name: string };
 
-/** Makes the copy name its originals by their place in the folder of originals, wherever that will be. */
+/** Rewrites the originals' paths in the copy as relative to the folder of originals. */
 function readdress(db: SqlDatabase, blobs: string): Original[] {
   const root = realPath(blobs);
   const setUri = db.prepare("UPDATE sources SET uri = ? WHERE source_id = ?");

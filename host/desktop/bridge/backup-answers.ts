@@ -18,7 +18,7 @@ const FILE_KIND = { name: "Kestrilon", extension: "qzbackup" };
 /** The window's requests for backups. They never fail: a failure is answered by its code. */
 export function backupAnswers(desk: BackupDesk): BridgeAnswers["backup"] {
   const { backups, platform } = desk;
-  /** Verified again, with another password, without a second dialog. */
+  /** The chosen backup file, so that trying another password needs no second dialog. */
   let selection: string | null = null;
 
   return {

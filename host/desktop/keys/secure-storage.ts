@@ -3,7 +3,7 @@ import type { Cipher } from "#models";
 import { isSealed, log, seal, unseal, type AppWindow, type Keychain } from "#platform";
 import { messageOf } from "#text";
 
-/** So long a missing keychain isn't looked for again. */
+/** How long a missing keychain isn't looked for again. */
 const ABSENT_MS = 3000;
 
 export type SecureStorage = ReturnType<typeof createSecureStorage>;

@@ -36,7 +36,7 @@ export interface LibraryHandle {
   server: LocalServer;
   /** The library's chats, once they stand: ask anew after each wait. */
   readonly harness: Harness | null;
-  /** Settles, never failing, when everything behind the server stands. */
+  /** Settles when chats and background work are ready too; never rejects. */
   ready: Promise<void>;
   /** Whether closing now would cut off a record or an agent. */
   hasActiveTasks: () => boolean;
@@ -46,7 +46,7 @@ export interface LibraryHandle {
   close: () => Promise<void>;
 }
 
-/** By then the window has loaded what it draws first; chats and models would hold that up. */
+/** How long chats and models wait, so that they don't slow down the window's first screen. */
 const FIRST_SCREEN_MS = 700;
 
 const logAs = (what: string) => (error: unknown) => log(`${what}${stackOf(error)}`);
@@ -117,7 +117,7 @@ class OpenLibrary implements LibraryHandle {
 
   async serve(): Promise<void> {
     const { userData, profileId, dirs, token, port, maintenance, center } = this.#options;
-    // A file of notifications that is damaged further in must not keep the library shut.
+    // A damaged notifications file must not keep the library from opening.
     void Promise.try(() => center?.setScope({ profileId })).catch(logAs("通知出错:"));
     const cache = process.env["KESTRILON_EMBEDDING_CACHE_DIR"] || embeddingCache(userData);
     const cliHome = this.#options.cliHome ?? "";
@@ -159,7 +159,7 @@ class OpenLibrary implements LibraryHandle {
       log(`harness 启动失败:${stackOf(error)}`);
       return null;
     });
-    // What works in the background ends with the store that it began on.
+    // Search ends with its store, so it starts anew when the library is rebuilt.
     const search = () => (this.#search = startSearch(this.#options.userData));
     this.#started.defer(notices.onLibraryRebuilt(search));
     setTranscriber(hostTranscriber(this.#options));
@@ -214,7 +214,7 @@ class OpenLibrary implements LibraryHandle {
     try {
       return this.#server.hasActiveTasks();
     } catch {
-      // Nothing runs in a library that can't be opened, and that is the one to be replaced or left.
+      // A library that can't be read runs nothing, and the user must be able to replace or leave it.
       return false;
     }
   }

@@ -19,7 +19,7 @@ export async function decideClose(
     text: t("closeWindow.message") + detail,
     buttons: CLOSE_BUTTONS.map((name) => t(`closeWindow.${name}`)),
     checkbox: t("closeWindow.remember"),
-  }).catch(() => ({ button: CLOSE_BUTTONS.indexOf("quit"), checked: false })); // A window must close.
+  }).catch(() => ({ button: CLOSE_BUTTONS.indexOf("quit"), checked: false })); // Else it could never close.
   const action = CLOSE_BUTTONS[button] ?? "cancel";
   if (checked && action !== "cancel") setCloseAction(userData, action);
   return action;

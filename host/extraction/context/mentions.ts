@@ -14,12 +14,12 @@ export function mentionedIn(text: string, name: string): boolean {
   return false;
 }
 
-/** Taking in so many characters takes some 10 milliseconds. */
+/** Indexing this many characters takes some 10 milliseconds. */
 const PORTION = 100_000;
 
 /**
- * The same for very many names against one long text: what the text is made of is collected once, and
- * only names that can occur are looked for.
+ * For very many names and one long text: the text's words and character pairs are indexed once, and only
+ * names that consist of them are searched for.
  */
 export async function mentionsIn(text: string): Promise<Mentions> {
   const lowered = text.toLowerCase();
@@ -53,7 +53,7 @@ function pairAt(text: string, at: number): number {
   return (text.charCodeAt(at) << 16) | text.charCodeAt(at + 1);
 }
 
-/** At most `cap` items, those first of which the text mentions a name; all are alike without a text. */
+/** At most `cap` items; where there is a text, those first of which it mentions a name. */
 export async function pickKnown<T>(
   items: readonly T[] | AsyncIterable<T>,
   namesOf: (item: T) => readonly string[],

@@ -33,9 +33,9 @@ const MOST_TAGS = 60;
 export type RunContext = {
   system: string;
   blocks: string[];
-  /** From which day the times of events are understood. */
+  /** The day from which relative dates such as "yesterday" are counted. */
   referenceDate: string | null;
-  /** A year that is written in these holds against the reference date. */
+  /** Texts that may name the year of an event; such a year isn't corrected by the reference date. */
   yearTexts: string[];
   /** The library's most used tags. */
   tagNames: string[];
@@ -128,7 +128,7 @@ function knownTermsOf(store: SqliteStoreImpl, sourceId: string): KnownTerms {
 const ENTITIES_AT_ONCE = 500;
 const LONGEST_TURN_MS = 10;
 
-/** There may be very many, and looking for each takes its time: others get their turn in between. */
+/** There may be very many, and the caller searches for each: the event loop runs in between. */
 async function* entitiesByName(
   store: SqliteStoreImpl,
 ): AsyncGenerator<Pick<KnownName, "name" | "aliases">> {

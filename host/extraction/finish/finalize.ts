@@ -11,7 +11,7 @@ const FINALIZE_SYSTEM = `你为一份文档写总摘要、标题和标签。输�
 - title:中文,最多 20 个字,不带句号和引号,不用“关于”“本文”“总结”开头,直接说事,像笔记的标题。
 - tags:2 到 4 个概括整份文档的主题标签,从候选标签里选。候选和某个已知标签意思相同时,写已知标签的名字。不自造,不用小节名。没有候选时给空列表。`;
 
-/** Asked for, but without one of them the other still counts. */
+/** The model is asked for both, but an answer that lacks one is still used. */
 const wanted = z.string().catch("");
 
 const Finalized = z.object({

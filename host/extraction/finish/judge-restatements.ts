@@ -23,7 +23,7 @@ const RESTATE_SYSTEM = `你是记忆整理助手,负责判断复述。
 
 输出 groups:每组照抄组号 group,items 里写明每条的字母 item 和判断 verdict。判断不了的组可以不写。`;
 
-/** A verdict in other words must not cost all others. */
+/** A verdict that isn't in the list counts as "unsure", so that the others are still used. */
 const Verdict = z.enum(["restates", "independent", "unsure"]).catch("unsure");
 
 const RestateReply = z.object({
@@ -79,7 +79,7 @@ function groupText(store: SqliteStoreImpl, { base, pending }: LiveGroup, number:
   ].join("\n");
 }
 
-/** The base is A; behind Z come numbers. */
+/** The base is A, so the first restatement is B; numbers follow Z. */
 export function labelAt(index: number): string {
   return LETTERS[index + 1] ?? `#${index + 1}`;
 }

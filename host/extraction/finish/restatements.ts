@@ -154,7 +154,7 @@ function settle(
   store.contributions.updateAssertion(base.contribId, assertion, nowIso());
 }
 
-/** On what the statement says now: the user may have changed it while the model was judging others. */
+/** Reads the statement anew: the user may have changed it while the model was judging others. */
 function mark(store: SqliteStoreImpl, { contribId }: ContributionRecord, state: string): void {
   const item = store.contributions.get(contribId);
   const known = item && markOf(item);

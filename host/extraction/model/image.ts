@@ -38,7 +38,7 @@ export async function describeImage(
   }
 }
 
-/** Vendors refuse images in many words. */
+/** Each vendor words its refusal of images differently. */
 function looksUnsupported(message: string): boolean {
   return /image|vision|visual|multi-?modal|不支持|unsupported|not support/i.test(message);
 }

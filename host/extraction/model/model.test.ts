@@ -81,7 +81,7 @@ test("an invalid last answer may lose odd fields, but nothing that the model fou
   const { engine: other } = answersInTurn(nameless, nameless, nameless);
   const error = expect.stringContaining("可以重试");
   expect(await callModel(callOf(other))).toEqual({ ok: false, error });
-  // What the second reading adds is a gift.
+  // Of a second reading, whatever is valid is taken.
   const { result } = outcome as { result: AssetResult };
   expect(await gleanWindow(callOf(other), result)).toMatchObject({
     assets: [{ id: "odd" }, { id: "sound" }],

@@ -25,7 +25,7 @@ function countFindings(answer: unknown): number {
   return listOf(assets).length + listOf(events).length + listOf(edges).length;
 }
 
-/** The value without what stands at the path; undefined when it is that itself, or when it lacks it. */
+/** The value without the field at the path; undefined when the path is empty or leads nowhere. */
 function without(value: unknown, [step, ...deeper]: Path): unknown {
   if (Array.isArray(value) && typeof step === "number") {
     const kept = without(value[step], deeper);

@@ -19,7 +19,7 @@ import { z } from "zod";
 import { usablePart } from "./usable-part.ts";
 
 /**
- * What a model is asked for. Strict output channels make every member mandatory, so those that no
+ * What a model is asked for. Strict structured output makes every field mandatory, so those that no
  * model needs to fill are left out.
  */
 const ModelAssetResult = AssetResultStrict.omit({ notes: true, consumed: true }).extend({
@@ -86,8 +86,8 @@ export async function gleanWindow(
 }
 
 /**
- * `mayLose` says what an invalid answer may do without. The last time, one odd field must not cost all that
- * the model found; but what is lost whole is never read again, unless the call fails.
+ * `mayLose` tells which invalid parts may be dropped from an answer: single fields in the last attempt, so
+ * that one of them doesn't cost all that the model found, and whole findings only where they are extras.
  */
 async function ask(
   call: WindowCall,

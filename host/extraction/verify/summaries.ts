@@ -31,7 +31,7 @@ export type WindowSummary = {
   blocking: Blocking[];
   completeness: Completeness;
   duplicate: number | null;
-  /** What a gate would decide that heeded every risk of every item. */
+  /** What the gate would decide if every risk counted, not only the blocking ones. */
   wouldBe: Band;
 };
 
@@ -45,7 +45,7 @@ export type DocumentSummary = {
 };
 
 export function summarize(plans: readonly Plan[], answers: Answers): WindowSummary {
-  // Maps, since a model may call an item "constructor", or "2" before "1".
+  // Maps, since a model chooses the ids: an object has a "constructor" already, and would sort "2" and "1".
   const per = {
     asset: new Map<string, Risks>(),
     edge: new Map<string, Risks>(),

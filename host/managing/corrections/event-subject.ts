@@ -52,7 +52,7 @@ export function confirmEventSubject(
   });
 }
 
-/** The entity that an event is about; null unless it is an entity's. Refuses what names none. */
+/** The entity whose event it is, or null for other events. Refuses an entity's event without a valid entity. */
 export function subjectIdOf(
   store: SqliteStoreImpl,
   subjectKind: SubjectKind,

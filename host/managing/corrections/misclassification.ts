@@ -4,7 +4,7 @@ import { behaviorInputs, retractInferences } from "../signals/inference.ts";
 import { SIGNAL_BLOCK_PREFIX } from "../signals/settings.ts";
 
 /**
- * A view was taken for the user's that is somebody else's: what was inferred from it about the user goes,
+ * For somebody else's view that was taken for the user's: what was inferred from it about the user is removed,
  * and nothing is inferred from it again. The record's text and its author's claim stay.
  */
 export function rollbackMisclassifiedCognition(

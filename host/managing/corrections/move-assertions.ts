@@ -8,8 +8,8 @@ import { managingMessages } from "../texts.ts";
 import type { ReclassificationAudit, Target } from "./reclassification.ts";
 
 /**
- * Says all that is said about a memory about a new one of the other family, with the same evidence. The
- * first memory keeps its own contributions as history.
+ * Copies all contributions of a memory, with their evidence, to its new memory in the other family (node or
+ * event). The first memory keeps its own as history.
  */
 export function moveAssertions(
   store: SqliteStoreImpl,

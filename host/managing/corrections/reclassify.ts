@@ -133,7 +133,7 @@ function targetOf(store: SqliteStoreImpl, memory: Memory, input: ReclassifyInput
   return { kind, id: memory.id, targetClass, targetKind, subjectKind, subjectId };
 }
 
-/** An event whose subject was deleted with its records is nobody's that is known. */
+/** The subject of an event; "unknown" when that entity was deleted with its records. */
 function presentSubject(
   store: SqliteStoreImpl,
   { kind, row }: Memory,

@@ -4,9 +4,9 @@ import type { Assertion, ContributionRecord, SqliteStoreImpl } from "#store";
 import { insertUserContribution } from "../user-contribution.ts";
 
 /**
- * Whose the views of a speaker are, the speaker's events are too: those of which nobody knows yet whose they
- * are become the user's, and nobody's again when somebody else turns out to have spoken. What the user has
- * settled for a single event stays.
+ * Follows the attribution of a record's speaker in the events that the speaker tells. If the speaker is the
+ * user, events with an unknown subject become the user's; if it is somebody else, the user's become unknown
+ * again. What the user has settled for a single event stays.
  */
 export function settleSourceEvents(
   store: SqliteStoreImpl,

@@ -9,7 +9,7 @@ import { nowIso, type SqliteStoreImpl } from "#store";
 import { findMemory, type Memory } from "../memory.ts";
 import { attitudeKey, endPeriod, type CurrentAttitude } from "./attitude.ts";
 
-// The user's attitude to a memory repeats its title, so it goes the way of the memory.
+// The user's attitude to a memory repeats its title, so restrictions and merges of the memory apply to it too.
 
 /**
  * Makes the attitudes to a memory, earlier ones too, as open as the memory is now. What the user has

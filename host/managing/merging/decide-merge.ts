@@ -66,7 +66,7 @@ export function mergePair(
 ): { older: NodeRecord; newer: NodeRecord } | null {
   const [a, b] = [aId, bId].map((nodeId) => store.graph.getNode(nodeId));
   if (!a || !b) return null;
-  // Within one millisecond the smaller id, which is `aId`, was made first.
+  // For two nodes of the same millisecond the ids decide, and `aId` is the smaller one.
   return a.createdAt <= b.createdAt ? { older: a, newer: b } : { older: b, newer: a };
 }
 
@@ -150,7 +150,7 @@ function merge(
   reproject(store, "node", keptId, "merge", changes);
 }
 
-/** Leads the relations of the dropped node to the kept one; where both had the same, they become one. */
+/** Moves the relations of the dropped node to the kept one; where both had the same, they become one. */
 function moveEdges(
   store: SqliteStoreImpl,
   droppedId: string,

@@ -5,7 +5,7 @@ import { reboundEvidenceId } from "./rebind.ts";
 /** A node that has become part of another. */
 export type MergedNode = { droppedId: string; keptId: string; now: string };
 
-/** Leads what the topics know of a merged node to the one that stays, inside the transaction that merges them. */
+/** Updates the topics in which a merged node occurs, inside the transaction that merges it. */
 export type ReconcileMergedNode = (
   store: SqliteStoreImpl,
   merged: MergedNode,
@@ -14,7 +14,7 @@ export type ReconcileMergedNode = (
 
 let reconcile: ReconcileMergedNode = () => {};
 
-/** Installs what keeps the topics; until then a library has none. */
+/** Registers the function for it, which belongs to the topics; without it there are none to update. */
 export function setMergedNodeReconciler(reconciler: ReconcileMergedNode): void {
   reconcile = reconciler;
 }

@@ -45,7 +45,7 @@ export function reboundEvidenceId(evidenceId: string, targetId: string): string 
   return `${evidenceId}_r${targetId.slice(-6)}`;
 }
 
-/** Leaves what was said about a memory that goes as history, so that nothing brings the memory back. */
+/** Retires all contributions of a memory that is being removed: they stay as history, but can't restore it. */
 export function retireMemory(store: SqliteStoreImpl, { memoryKind, memoryId }: MemoryRef): void {
   const contributions = store.contributions.listByMemory(memoryKind, memoryId);
   const evidence = store.evidence.listByMemory(memoryKind, memoryId);

@@ -13,7 +13,7 @@ export type ReconcileDeletedMembers = (
 
 let reconcile: ReconcileDeletedMembers = () => {};
 
-/** Installs what keeps the topics; until then a library has none. */
+/** Registers the function for it, which belongs to the topics; without it there are none to update. */
 export function setDeletedMembersReconciler(reconciler: ReconcileDeletedMembers): void {
   reconcile = reconciler;
 }

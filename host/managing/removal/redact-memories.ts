@@ -108,7 +108,7 @@ function redactSaying<Saying extends Pick<Assertion, (typeof TEXTS)[number] | "a
   return { ...redacted, attributes: others };
 }
 
-/** What waits to be published again after an interruption. */
+/** Redacts the stored answers of the record's runs, from which an interrupted run would publish again. */
 function redactStaged(
   store: SqliteStoreImpl,
   sourceId: string,
@@ -118,7 +118,7 @@ function redactStaged(
     for (const window of store.runs.listWindows(runId)) {
       const staged = stagedWindowOf(window);
       if (!staged) {
-        // Half an answer was made from the text as it was.
+        // A half-finished answer may quote the removed text, and its window is read again anyway.
         if (window.staged) store.runs.upsertWindow({ ...window, staged: null });
         continue;
       }

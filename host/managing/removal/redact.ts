@@ -60,7 +60,7 @@ export function redactSpan(
   });
 }
 
-/** The span goes from everything that was ever said about the memory, each text counted by itself. */
+/** Removes the span from every contribution to the memory, at the same offsets in each text. */
 function redactMemory(
   store: SqliteStoreImpl,
   memoryKind: "node" | "event",
@@ -100,7 +100,7 @@ function redactRecord(
   return { span, memories: [...quoted, ...told] };
 }
 
-/** A run that has the old text in its hands would write it down again. */
+/** Ends runs that are still working on the old text, since they would store it again. */
 function endReading(store: SqliteStoreImpl, sourceId: string): void {
   for (const { runId, status } of store.runs.listRunsBySource(sourceId)) {
     if (status === "running") failRun(store, runId, messages(managingMessages).redactedMeanwhile);

@@ -4,9 +4,9 @@ import { TOMBSTONE } from "./tombstone.ts";
 type Change = (text: string) => string;
 
 export type SaidWords = {
-  /** For what tells of the passage itself: any words that it had in common with the text go. */
+  /** For texts about the passage itself: removes any longer words that they have in common with it. */
   ofPassage: Change;
-  /** For all else that a record has brought: the passage as a whole goes, and the names in it. */
+  /** For everything else made from the record: removes only the passage as a whole, and the names in it. */
   ofRecord: Change;
 };
 

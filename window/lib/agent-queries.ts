@@ -11,7 +11,7 @@ import { queryClient } from "./query-client.ts";
 import { queryKeys } from "./query-keys.ts";
 import { harness } from "./server-info.ts";
 
-/** The chats come up after the window: until then every call is refused in this way. */
+/** The chat service starts after the window; until then it refuses every call with this error. */
 export function isHarnessStarting(error: unknown): boolean {
   return (
     error instanceof HarnessRpcError &&
@@ -35,7 +35,7 @@ function patience(retries: number, firstMs: number, longestMs: number) {
   };
 }
 
-/** How a list of chats keeps current: it is asked for again and again, unless it is a search's, which reads every log. */
+/** How a list of chats keeps current: by polling, except for a search, which reads every chat's log. */
 export function sessionListRefresh(retries: number, firstMs: number, longestMs: number, q = "") {
   return {
     ...patience(retries, firstMs, longestMs),

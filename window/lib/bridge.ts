@@ -2,7 +2,7 @@ import type { Bridge } from "#api";
 
 declare global {
   interface Window {
-    /** The way to the host, which it lays before any code of the page runs. */
+    /** Calls into the host, which installs this before any code of the page runs. */
     kestrilon: Bridge;
   }
 }

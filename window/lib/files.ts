@@ -18,7 +18,7 @@ export function sourceFileUrl(
 export const sourceThumbUrl = (sourceId: string): string =>
   sourceFileUrl(sourceId, { variant: "thumb", disposition: "inline" });
 
-/** The time that the browser gets to begin a download before its bytes are let go. */
+/** The time that the browser gets to begin a download before its object URL is revoked. */
 const RELEASE_MS = 10_000;
 
 /** Saves a file of the library or of a chat into the user's Downloads. */

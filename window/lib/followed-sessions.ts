@@ -18,7 +18,7 @@ class FollowedSession {
   readonly #store = new SnapshotStore();
   readonly #listeners = new Set<() => void>();
   #stop = () => {};
-  /** The newest header that a call has answered; no event of the stream goes back behind it. */
+  /** The newest header from a call's answer. Older ones that the stream still delivers don't replace it. */
   #confirmed: SessionHeader | null = null;
   view = nothing;
 
@@ -75,7 +75,7 @@ class FollowedSession {
     if (!confirmed) return header;
     const { updatedAt, cwdMissing } = header;
     if (updatedAt < confirmed.updatedAt) return confirmed;
-    // That the folder has gone is found out without any change to the chat, and so to its time.
+    // A missing folder is no change to the chat, so `updatedAt` may be the same.
     this.#confirmed = updatedAt > confirmed.updatedAt ? header : { ...confirmed, cwdMissing };
     return this.#confirmed;
   }

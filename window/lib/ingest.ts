@@ -12,7 +12,7 @@ import { isNotFound, api, apiForm } from "./api.ts";
 import { lanes } from "./lanes.ts";
 import { pause } from "./pause.ts";
 
-/** An upload may take minutes, and the browser has six connections to the server: everything else needs some. */
+/** An upload may take minutes, and the browser opens six connections at most: two leave room for the rest. */
 const uploadInTurn = lanes(2);
 
 /** Hands files over to be read through; nothing is kept before the commit. */

@@ -17,7 +17,7 @@ export const queryClient = new QueryClient({
   },
 });
 
-/** Asks anew for all that could not be read and is on the screen: one failure of the host strikes much of it. */
+/** Refetches every failed query on the screen: one failure of the host usually hits many. */
 export const readFailedAgain = (): Promise<void> =>
   queryClient.refetchQueries({
     type: "active",

@@ -38,8 +38,8 @@ export function refreshMemoryViews(client: QueryClient): void {
 }
 
 /**
- * Statuses and overview notice the end of a reading themselves, and a query that is marked stale while it
- * is answered loses its answer. Lists have their own pace, and a record's text is kept by its version.
+ * The queries that aren't invalidated. Statuses and overview notice the end of a reading themselves, and would
+ * lose an answer that is on its way; lists have their own pace; a record's text is cached by its version.
  */
 const SPARED = new Set<unknown>(["status", "activity", "list", "body"]);
 

@@ -4,7 +4,7 @@ import { localeHeaders } from "./locale.ts";
 
 let current: ServerInfo | undefined;
 
-/** The window's way to the chats; it stands from `setServerInfo` on. */
+/** The client for the chat service, set by `setServerInfo`. */
 export let harness: HarnessClient;
 
 export function setServerInfo(info: ServerInfo): void {
@@ -20,7 +20,7 @@ export function setServerInfo(info: ServerInfo): void {
   });
 }
 
-/** Stands from before the first screen on, and never changes while the window lives. */
+/** Known before the first screen is drawn, and constant while the window lives. */
 export function getServerInfo(): ServerInfo {
   if (!current) throw new Error("The window does not know its server yet");
   return current;

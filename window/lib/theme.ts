@@ -20,7 +20,7 @@ function apply(): void {
   effective.set(theme);
 }
 
-/** Puts on the user's theme, and follows the system's from then on. */
+/** Applies the user's theme, and follows the system's from then on. */
 export function initTheme(): void {
   if (!systemIsDark) {
     systemIsDark = matchMedia("(prefers-color-scheme: dark)");

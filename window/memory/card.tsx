@@ -11,7 +11,7 @@ const GRAPH_CARD_MAX_H =
   "max-h-[min(100%-294px,100%-var(--composer-h,118px)-146px)] @max-[680px]:max-h-[calc(100%-var(--composer-h,118px)-184px)]";
 
 interface FloatingCardProps extends ComponentProps<"section"> {
-  /** The card's name for those who don't see it. */
+  /** The card's accessible name. */
   label: string;
   onClose?: (() => void) | undefined;
   /** Whether the stage has zoom buttons, which the card must leave free. */

@@ -37,7 +37,7 @@ interface ClusterResult {
   isFetching: boolean;
 }
 
-/** Made once, so that the query cache hands out the same list until an answer changes. */
+/** One stable function, with which the query library returns the same list until an answer changes. */
 const clusterStates = (results: ClusterResult[]) =>
   results.map(({ data, error, isPending, isFetching }) => ({
     data: isNotFound(error) ? undefined : data,

@@ -26,7 +26,7 @@ export const fileOpenRequest = new Store(0);
 function take(step: Step): void {
   const { opensFile, ...change } = step(currentAddress());
   if (opensFile) fileOpenRequest.set(fileOpenRequest.get() + 1);
-  // Only the way back restores scroll positions: on the way on, they would be put upon what is opened.
+  // Scroll positions are restored by "back" alone: here they would be applied to what is being opened.
   void router.navigate({ to: "/workspace", resetScroll: false, ...change });
 }
 

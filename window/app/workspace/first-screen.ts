@@ -1,6 +1,6 @@
 import { Store } from "#window/lib";
 
-/** The time after which the first screen has had the processor to itself for long enough. */
+/** How long the first screen has the processor to itself. */
 const SETTLE_MS = 1000;
 
 /** Whether the first screen stands, so that work for later may begin. */

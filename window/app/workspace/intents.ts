@@ -4,7 +4,7 @@ import { isKeyboardInUse } from "#window/ui";
 import { currentAddress, go } from "./address.ts";
 import { leaveSettings } from "./page-state.ts";
 
-/** Whoever presses a chat writes in it next; by keyboard, they may be on their way through the list. */
+/** A click on a chat moves the focus to the composer. The keyboard's focus stays, to go on through the list. */
 export const openChat = leaveSettings((sessionId: string) => {
   go.openAgent(sessionId);
   if (!isKeyboardInUse()) fieldWanted.set(true);

@@ -62,7 +62,7 @@ function MainArea({ children }: { children: ReactNode }) {
         <InSight when={!isUnderSettings && !isUnderGuide}>{children}</InSight>
       </div>
       <SettingsPlace />
-      {/* Over the header of the settings' page: many tell what to do at its top. */}
+      {/* In the settings, notices lie over the page's header, clear of the controls that they refer to. */}
       {!isUnderGuide && (
         <Toaster className={isUnderSettings ? "top-2 right-14 left-75" : undefined} />
       )}
@@ -88,7 +88,7 @@ export function WorkspacePage() {
   const showOnboarding = useShowOnboarding();
   return (
     <>
-      {/* Apart only under the guide: notices must stand over a dialog. */}
+      {/* A stacking context only under the guide: otherwise it would keep notices from lying over dialogs. */}
       <div className={classes("h-full", showOnboarding && "isolate")} inert={showOnboarding}>
         <DropZone onFiles={leaveSettings(addFiles)}>
           <SidebarPlace />

@@ -24,7 +24,7 @@ export interface FileChange {
 const anyText = (value: unknown) => (typeof value === "string" ? value : undefined);
 const pathIn = (input: Fields) => textIn(input["file_path"]) ?? textIn(input["path"]);
 
-/** The answer also names the file, whose name must not decide. */
+/** Decided by the words of the tool's answer, without the file's path: a file may be called "created.md". */
 function writeOp({ status, output }: ToolItem, path: string): OutputOp {
   if (status !== "done") return "write";
   const answer = anyText(output) ?? JSON.stringify(output ?? null);

@@ -4,7 +4,7 @@ import { useEffect, useRef } from "react";
 export function usePublishedHeight() {
   const bar = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    // It is told the height with the first frame; asking for it here would hold that frame up.
+    // The observer reports the height with the first frame; reading it here would force a layout before that.
     const observer = new ResizeObserver(([entry]) => {
       const height = Math.round(entry?.borderBoxSize[0]?.blockSize ?? 0);
       document.documentElement.style.setProperty("--composer-h", `${height}px`);

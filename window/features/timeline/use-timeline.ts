@@ -41,7 +41,7 @@ export function useTimeline(
   const choose = (gran: Granularity, window?: TimelineWindow) =>
     setChosen((all) => ({ ...all, [gran]: window }));
 
-  useToday(); // Up to which the axis reaches.
+  useToday(); // The axis reaches up to today, so it grows at midnight.
   const axis = axisOf(response, zoom);
   const shown = shownWindow(chosen[zoom], axis);
   const periods = periodsIn(shown, axis);

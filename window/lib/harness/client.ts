@@ -21,7 +21,7 @@ export interface HarnessClientOptions {
 
 const byFile = { 404: "SESSION_NOT_FOUND" } as const;
 
-/** The window's way to the chats. Requests that fail throw a `HarnessRpcError`. */
+/** The window's client for the chat service. Requests that fail throw a `HarnessRpcError`. */
 export class HarnessClient {
   readonly #base: string;
   readonly #token: string;

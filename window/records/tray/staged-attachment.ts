@@ -34,7 +34,7 @@ export function stageExisting(sessionId: string, attachment: Attachment): Staged
   return { id: nextId(), name, size, mime, kind, previewUrl, file: null, existing };
 }
 
-/** Lets go of the pictures of files that are needed no longer. */
+/** Revokes the preview URLs of files that leave the composer. */
 export function releasePreviews(items: readonly StagedAttachment[]): void {
   for (const { file, previewUrl } of items) if (file && previewUrl) URL.revokeObjectURL(previewUrl);
 }

@@ -46,7 +46,7 @@ export const tray = {
   restore: (attachments: readonly Attachment[], sessionId: string) =>
     append(attachments.map((attachment) => stageExisting(sessionId, attachment))),
 
-  /** Lets go of the files whose bytes lie with a chat: its library has been closed. */
+  /** Drops the files whose bytes are stored with a chat, when its library is closed. */
   dropChatFiles: () => drop(({ existing }) => existing !== null),
 
   /** Empties the tray for a send; `putBack` undoes it when the send fails. */

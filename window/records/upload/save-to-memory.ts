@@ -85,7 +85,7 @@ function followJob({ jobId, accepted }: IngestResponse, hasModel: boolean): void
   void queryClient.invalidateQueries({ queryKey: queryKeys.sourcesRoot() });
   void trackIngestJob(queryClient, jobId);
   const count = accepted.length;
-  // Of records that wait for a model the host tells.
+  // The host itself notifies the user of records that wait for a model.
   if (!count || !hasModel) return;
   toast(
     isOffline() ? i18n.t("ui:network.savedOffline") : i18n.t("upload:upload.accepted", { count }),

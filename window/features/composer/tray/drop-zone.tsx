@@ -25,7 +25,7 @@ function withoutFolders({ items, files }: DataTransfer): File[] {
   return [...files].filter((_, index) => !entries[index]?.webkitGetAsEntry()?.isDirectory);
 }
 
-/** Takes files that are dropped on it; the host keeps the page from giving way to any others. */
+/** Takes files that are dropped on it. The host stops the browser from opening any others in place of the page. */
 export function DropZone({ onFiles, children }: DropZoneProps) {
   const { t } = useTranslation("upload");
   const [isOver, setIsOver] = useState(false);

@@ -76,7 +76,7 @@ function SessionMeta({
   );
 }
 
-/** Tells those who don't see the chat that the agent works, waits for them or has answered. */
+/** Tells users of a screen reader that the agent works, waits for them or has answered. */
 function RunStatus({ status, waiting }: { status: Snapshot["run"]["status"]; waiting: Waiting }) {
   const { t } = useTranslation("agent");
   return (

@@ -5,7 +5,7 @@ import { FigureMark } from "#window/ui";
 const mark =
   "mt-1 flex size-6.5 shrink-0 items-center justify-center overflow-hidden rounded-full select-none";
 
-/** For those who don't see the marks: a heading, so that they can go from one speaker to the next. */
+/** For screen readers: a heading, by which users can go from one speaker to the next. */
 const Speaker = ({ name }: { name: string }) => <h2 className="sr-only select-none">{name}</h2>;
 
 /** Stands before everything that the agent says. */

@@ -1,7 +1,7 @@
 import type { TranscriptItem } from "#harness";
 import { Store } from "#window/lib";
 
-/** So near to the end counts as being there. */
+/** Within this many pixels of the end, the view counts as being there. */
 const AT_END = 32;
 
 /**

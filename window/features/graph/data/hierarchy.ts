@@ -27,7 +27,7 @@ export function linkKind({ family, relation }: GraphEdge): EngineLink["kind"] {
     : "ent";
 }
 
-/** An angle from 0 to 2π that an id always gets. */
+/** An angle from 0 to 2π, hashed from an id. */
 export function stableAngle(id: string): number {
   let hash = 2166136261;
   for (const character of id) hash = Math.imul(hash ^ character.charCodeAt(0), 16777619);

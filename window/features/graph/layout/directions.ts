@@ -25,7 +25,7 @@ export function rnd(key: string): number {
   return value - Math.floor(value);
 }
 
-/** One of `count` directions that are spread evenly over the sphere, from its upper pole down. */
+/** One of `count` directions on a Fibonacci sphere, which spreads them evenly from the upper pole down. */
 export function fibDir(index: number, count: number, phase = 0): Vector {
   const y = 1 - (2 * (index + 0.5)) / count;
   const radius = Math.sqrt(Math.max(0, 1 - y * y));

@@ -7,7 +7,7 @@ const SEPARATE_PAD = 2;
 const SEPARATE_ITERS = 40;
 
 /**
- * Files points (x, y, z, x, y, z, …) in the cubes of a grid with an empty rim. The points of cell
+ * Sorts points (x, y, z, x, y, z, …) into a uniform grid with an empty border. The points of cell
  * `c` are `members[starts[c]]` up to `members[starts[c + 1]]`; cells along z have consecutive numbers.
  */
 function gridOf(points: Float64Array, cellSize: number) {

@@ -22,7 +22,7 @@ const tones: Record<SourceStatus, string> = {
   done: "text-success",
 };
 
-/** The dots of some are paler; their words could not be read then. */
+/** Only the dots are dimmed: the text in the same colour would be too faint to read. */
 const dots: Partial<Record<SourceStatus, string>> = {
   pending: "scale-125 shadow-[0_0_6px] motion-safe:animate-breathe",
   queued: "opacity-75",

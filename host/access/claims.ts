@@ -11,7 +11,7 @@ export type MemoryMaterial = {
   contributions: readonly ContributionRecord[];
   /** Only what is active. */
   evidence: readonly EvidenceRecord[];
-  /** Those of the contributions and the evidence; only readers from outside need them. */
+  /** The records behind the contributions and the evidence; only readers from outside need them. */
   sources: ReadonlyMap<string, SourceRecord>;
 };
 

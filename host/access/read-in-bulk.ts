@@ -58,7 +58,7 @@ export function fetchMemories<Kind extends keyof Rows>(
   const contributionsOf = store.contributions.listByMemories(kind, ids);
   const evidenceOf = store.evidence.listByMemories(kind, ids, ["active"]);
   const quotes = [...evidenceOf.values()].flat();
-  // One question for all of them; the gates find the answers in the context.
+  // One query for all chunks; the gates find its results in the context.
   restrictedChunksAmong(
     context,
     quotes.flatMap(({ chunkId }) => chunkId ?? []),

@@ -34,7 +34,7 @@ export class BackupError extends Error {
   }
 }
 
-/** What a failure is called towards the window. */
+/** The code by which the window knows a failure. */
 export function backupCodeOf(error: unknown, otherwise: BackupCode = "backup_failed"): BackupCode {
   if (error instanceof BackupError) return error.code;
   return isDiskFull(error) ? "backup_space" : otherwise;

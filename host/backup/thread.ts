@@ -5,7 +5,7 @@ import { BackupError, type BackupCode } from "./error.ts";
 
 const SCRIPT = new URL("./backup-worker.ts", import.meta.url);
 
-/** Copies, checks, hashes and packs beside the event loop: `await using thread = new BackupThread()`. */
+/** Copies, checks, hashes and packs in a worker thread: `await using thread = new BackupThread()`. */
 export class BackupThread {
   readonly #channel = new WorkerChannel<TaskRequest, unknown>(
     () => startWorker(SCRIPT, {}),

@@ -13,7 +13,10 @@ function freePath(path: string): string {
   return free;
 }
 
-/** A file without its extension could not be chosen again. Whether the longer name may be replaced was never asked. */
+/**
+ * Adds a missing extension, without which a dialog wouldn't offer the file later. The user agreed to replace
+ * a file of the typed name only, so the longer name has to be free.
+ */
 function withExtension(path: string, kind?: FileKind): string {
   const extension = kind ? `.${kind.extension}` : "";
   return path.toLowerCase().endsWith(extension) ? path : freePath(path + extension);

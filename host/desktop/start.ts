@@ -4,9 +4,9 @@ import type { FeedSettings } from "#updates";
 
 /** What the program reaches outside itself; a test lends its own. */
 export interface Surroundings {
-  /** Keeps the key of everything secret. */
+  /** Keeps the key with which secrets are encrypted. */
   keychain: Keychain;
-  /** Leads to the vendors of models. */
+  /** Makes the requests to the vendors of models. */
   fetch: typeof globalThis.fetch;
   /** Whose dialogs, tray and file manager are used. */
   platform: NodeJS.Platform;

@@ -35,7 +35,7 @@ export class Attempt {
     return run?.status === "running" && run.ingestGeneration === this.generation ? run : null;
   }
 
-  /** The same for those who can't go on without the run: throws when this try is over. */
+  /** The run, for callers that can't go on without it: throws when this try is over. */
   require(): Run {
     const run = this.current();
     if (!run) throw new ExtractionFailure(this.endedBy());

@@ -24,7 +24,7 @@ import { textOf } from "./windows/plan.ts";
 export type RecordText = {
   text: string;
   chunks: PersistedChunk[];
-  /** Of the whole record, where the run reads only what is new in it. */
+  /** The length of the whole record, even where the run reads only what is new in it. */
   length: number;
   view: ExtractRequest["extractView"] | null;
 };
@@ -61,7 +61,7 @@ function ensureChunks(
       const chunks = loadChunks(store, sourceId);
       if (chunks.length > 0) return chunks;
     }
-    // While the text is being stored it is neither the old one nor the new one.
+    // Until all chunks are stored, the record has neither the old text nor the new one.
     writeChunkedHash(store, sourceId, "");
     const options = { mode: "replace", textOrigin } as const;
     const chunks = await persistLongText(store, sourceId, uploadId, text, options);
@@ -119,7 +119,7 @@ export async function prepareText(
     return { text: textOf(chunks) || contentOf(request), chunks, length, view: null };
   }
   if (readsStoredChunks(store, run)) {
-    // The text may still be on its way into the library.
+    // Waits for a text that is still being stored.
     const chunks = await withText(sourceId, async () => loadChunks(store, sourceId));
     adoptVersion(attempt, chunks);
     const text = textOf(chunks);

@@ -86,7 +86,7 @@ async function chooseModel(attempt: Attempt): Promise<AgentEngine> {
   return engine;
 }
 
-/** The same for all calls of this attempt: they wait while the connection is lost. */
+/** The engine for all calls of this attempt; they wait while the connection is lost. */
 function recoveringEngine(
   { store, runId, signal }: Attempt,
   { sourceId, onConnection }: ExtractRequest,

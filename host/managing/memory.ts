@@ -1,7 +1,7 @@
 import type { MemoryEventRecord, NodeRecord, SqliteStoreImpl } from "#store";
 import type { CallPolicy, LifecycleStatus, VerificationStatus, Visibility } from "#vocabulary";
 
-/** A memory that users judge and reclassify: one with words of its own, whichever table it is in. */
+/** A node or an event. Only these are judged and reclassified by users, not the relations between them. */
 export type Memory = { id: string; title: string; body: string } & (
   | { kind: "node"; row: NodeRecord }
   | { kind: "event"; row: MemoryEventRecord }

@@ -2,14 +2,14 @@ import type { Assertion, SettingKey, SqliteStoreImpl } from "#store";
 import { normalizeName } from "#text";
 import type { AssertedBy } from "#vocabulary";
 
-/** Whose the views of one speaker or author of a record are, as the user settled it for all of it. */
+/** Who holds the views of one speaker or author, as the user has settled it for the whole record. */
 export type SourceAttribution = {
   assertedBy: AssertedBy;
   assertedName: string | null;
   assertedEntityId: string | null;
 };
 
-/** What tells whom a record names as the holder of a statement. */
+/** The fields that tell whom a record names as the holder of a statement. */
 export type NamedHolder = Pick<Assertion, "assertedBy" | "assertedName" | "attributes">;
 
 /** The setting that keeps the attribution; null when the record gives the holder no name. */

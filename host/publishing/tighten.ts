@@ -2,7 +2,7 @@ import { tighterPolicy } from "#memory";
 import type { MemoryRef, SqliteStoreImpl } from "#store";
 import type { CallPolicy } from "#vocabulary";
 
-/** Narrows who may see a memory that has its row; a looser policy than it has changes nothing. */
+/** Restricts who may see a stored memory; a policy that is looser than its own changes nothing. */
 export function tighten(
   { graph, memory }: SqliteStoreImpl,
   { memoryKind, memoryId }: MemoryRef,

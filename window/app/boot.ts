@@ -52,7 +52,7 @@ async function onceFree<Answer>(mount: HTMLElement, ask: () => Promise<Answer>):
     } catch (error) {
       if (!isBusy(error)) throw error;
     }
-    // The host doesn't tell its language meanwhile.
+    // The host can't be asked for its language during a backup or a restore.
     const texts = await loadTexts(navigator.language.startsWith("zh") ? "zh" : "en");
     drawNotice(mount, texts.settings.backup.errors.backup_busy);
     await pause(1000);

@@ -22,7 +22,7 @@ export async function showScreens(mount: HTMLElement, { info, state, locale, tex
   setBootDesktopState(state);
   const router = createAppRouter();
   followRouter(router);
-  await router.load(); // Otherwise an empty page would stand between.
+  await router.load(); // Otherwise an empty page would show first.
   returnLostFocus();
   createRoot(mount).render(<RouterProvider router={router} />);
 }

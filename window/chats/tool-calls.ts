@@ -37,7 +37,7 @@ function parseToolOutput(output: unknown): { data?: Fields; text?: string } {
   return data ? { data, text } : { text };
 }
 
-/** Works a value out once for each item: a transcript replaces its items, it never changes them. */
+/** Memoises a function of an item. That is safe, since a transcript replaces its items and never changes them. */
 export function oncePerItem<Item extends object, Value>(compute: (item: Item) => Value) {
   const known = new WeakMap<Item, Value>();
   return (item: Item): Value => {

@@ -117,7 +117,7 @@ const agentModels = (provider: string | null) =>
     ...patience(2, 1000, 4000),
   });
 
-/** What an agent can think with; null asks nobody. Asking a coding agent starts it. */
+/** The models of an agent; null asks nobody. Asking a coding agent starts it. */
 export const useAgentModels = (provider: string | null) => useQuery(agentModels(provider));
 
 /** Keeps the catalogues of all available agents loaded, so that no menu waits for one. */

@@ -5,7 +5,7 @@ import { i18n, localeHeaders } from "./locale.ts";
 import { queryKeys } from "./query-keys.ts";
 import { getServerInfo, harness } from "./server-info.ts";
 
-/** The address of a record's original, for elements that load by themselves; it holds the token. */
+/** The address of a record's original. It holds the token, since elements such as `<img>` send no headers. */
 export function sourceFileUrl(
   sourceId: string,
   { variant, disposition }: Partial<QueryOf<typeof routes.sources.download>> = {},

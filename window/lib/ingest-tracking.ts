@@ -7,7 +7,7 @@ import { Store, useStore } from "./store.ts";
 /** The status line of every job under way, in the order in which they began. */
 const lines = new Store<ReadonlyMap<string, string>>(new Map());
 const tracked = new Set<string>();
-/** Ends the following of all jobs at once. */
+/** Stops the polling of all jobs. */
 let following = new AbortController();
 
 /** Sets a job's status line; null takes it away. */

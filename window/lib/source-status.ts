@@ -68,7 +68,7 @@ export function useSourceStatus(ids: string[]) {
   });
 }
 
-/** Nothing follows a record that waits for a model: this asks about it again. */
+/** Records that wait for a model aren't polled: this asks about them again. */
 export function refreshWaitingStatuses(client: QueryClient): void {
   void client.invalidateQueries({
     queryKey: queryKeys.sourceStatuses(),

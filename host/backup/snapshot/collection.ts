@@ -138,7 +138,7 @@ export class Collection {
   #place({ path }: Planned, stage: string): string {
     const target = join(stage, path);
     const folder = dirname(target);
-    // The files of a folder follow each other.
+    // Files come folder by folder, so each folder is made only once.
     if (folder !== this.#folder) mkdirPrivate(folder);
     this.#folder = folder;
     return target;

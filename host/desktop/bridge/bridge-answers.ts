@@ -122,7 +122,7 @@ export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
       onRestored() {
         initLocale(userData);
         window.broadcast(bridge.profiles.onChange.channel, readProfiles(userData));
-        // By now the restore stands, whatever becomes of the old notifications.
+        // The restore has succeeded, whatever becomes of the old notifications.
         Promise.try(() => center?.clearAllMemories()).catch((error: unknown) =>
           log(`通知出错:${stackOf(error)}`),
         );

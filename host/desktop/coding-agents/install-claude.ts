@@ -23,7 +23,7 @@ export async function installClaude(
       const command = ["mcp", "add-json", "--scope", "user", name, "-"];
       await runClaude(client, command, JSON.stringify(entry));
     } catch {
-      // Older versions take nothing from their input.
+      // Older versions can't read the entry from standard input.
       const server = ["--transport", "http", name, url, "--header", `Authorization: ${header}`];
       await runClaude(client, ["mcp", "add", "--scope", "user", ...server]);
     }

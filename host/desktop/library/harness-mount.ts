@@ -10,7 +10,7 @@ const harnessMessages = defineMessages(
 );
 
 interface HarnessMountOptions {
-  /** The chats once they stand, or why they never will. Asking hurries their start. */
+  /** The chats once they are ready, or why they failed to start. Asking speeds up their start. */
   state: () => { harness: Harness | null; failure: string | undefined };
   /** A question to the memory is to be expected soon. */
   onQuestionAhead: () => void;

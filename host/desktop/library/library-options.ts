@@ -11,13 +11,13 @@ import type { SecureStorage } from "../keys/secure-storage.ts";
 /** What all libraries of one run have in common. */
 export interface ProgramRun {
   userData: string;
-  /** Opens every library to the window. */
+  /** With this token the window may call the server of any library. */
   token: string;
   version: string;
   secureStorage: SecureStorage;
   /** The variables of the user's login shell, which takes its time. */
   shellEnv: Promise<Environment>;
-  /** Leads to the vendors of models. */
+  /** Makes the requests to the vendors of models. */
   fetch: Fetch;
   /** The maker's backend, when the program has an address for it. */
   backend?: BackendClient | null;

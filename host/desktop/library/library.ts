@@ -34,7 +34,7 @@ export { createCredentials } from "./models.ts";
 export interface LibraryHandle {
   dirs: LibraryDirs;
   server: LocalServer;
-  /** The library's chats, once they stand: ask anew after each wait. */
+  /** The library's chats, once they are ready: ask anew after each wait. */
   readonly harness: Harness | null;
   /** Settles when chats and background work are ready too; never rejects. */
   ready: Promise<void>;

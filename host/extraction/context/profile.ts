@@ -25,7 +25,7 @@ function normalizeProfile(stored: unknown): UserProfile {
   };
 }
 
-/** What keeps the user apart from everybody else in a text; empty without a profile. */
+/** Tells the model how to recognise the user in a text; empty without a profile. */
 export function buildProfileBlock(store: SqliteStoreImpl): string {
   const { displayName, aliases, bio } = getProfile(store);
   if (!displayName && aliases.length === 0 && !bio) return "";

@@ -34,7 +34,7 @@ function uniqueAssets(assets: readonly PriorAsset[]): PriorAsset[] {
   return [...byName.values()];
 }
 
-/** Of a run with several windows: what went before this one, and that only this one is to be read. */
+/** For a run with several windows: tells what went before this one, and that only this one is to be read. */
 export function windowContextBlock(brief: WindowBrief): string {
   const { index, total } = brief;
   const tail = brief.previousTail.trim();
@@ -80,7 +80,7 @@ function summaryLines(summaries: readonly string[]): string[] {
   ];
 }
 
-/** Of an increment of a conversation: what the turns before it brought. */
+/** For an increment of a conversation: tells what the turns before it brought. */
 export function sessionContextBlock(
   priorSummary: string,
   priorEntities: readonly string[],

@@ -33,7 +33,7 @@ export type FinalizeResult = {
   summary: string;
   title: string;
   tags: string[];
-  /** The windows' summaries, where the whole one is only these joined. */
+  /** The windows' summaries; present only where `summary` just joins them. */
   fallbackParts?: string[];
 };
 

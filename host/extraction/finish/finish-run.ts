@@ -102,7 +102,7 @@ export async function finishRun(
       accumulate: isIncrement,
       recordIntro: recordIntro(summary, length, whole.fallbackParts),
     });
-    // With the run's end, so that no crash lets the same turns be read again.
+    // In one transaction with the run's end, so that a crash can't have the same turns read again.
     if (isIncrement) commitSessionPending(store, sourceId);
   });
   if (run.status !== "done") throw new ExtractionFailure(attempt.endedBy());

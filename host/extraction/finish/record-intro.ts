@@ -3,9 +3,9 @@ import { shorten } from "#text";
 const MAX_INTRO_CHARS = 1000;
 const MAX_POINTS = 5;
 const CHARS_PER_POINT = 30;
-/** For the mark and the line break of a point. */
+/** The characters that a point needs for its mark and its line break. */
 const POINT_OVERHEAD = 4;
-/** Below this there is no room for points. */
+/** With fewer characters than this there is no room for points. */
 const SMALLEST_SPLIT = 60;
 
 const HEADING = /^\s*#{1,6}\s/;

@@ -16,8 +16,8 @@ export type RecoveryOptions = {
 };
 
 /**
- * The engine with calls that outlast any failure that passes: they wait and try again until they
- * succeed or are cancelled.
+ * The engine with calls that are retried after every temporary failure, until they succeed or are
+ * cancelled.
  */
 export function withEngineRecovery(engine: AgentEngine, options: RecoveryOptions): AgentEngine {
   const { signal, onConnection, delayMs = 3000, trace } = options;

@@ -157,7 +157,7 @@ function failureOf(error: unknown): CallOutcome & { ok: false } {
   };
 }
 
-/** Where a model's answer first breaks the form, for the user; null when the failure is another one. */
+/** The first place where a model's answer violates the schema, for the user; null for any other failure. */
 function schemaErrorSummary(error: unknown): string | null {
   const issue = schemaIssuesOf(error)?.[0];
   if (!issue) return null;

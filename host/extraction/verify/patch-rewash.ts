@@ -87,7 +87,7 @@ function pair<Item>(previous: Known<Item>[], redone: Known<Item>[], flaggedIds: 
     if (former) formerIds.set(id, former.id);
   }
 
-  // What repeats a sound item replaces no flagged one of the same name.
+  // An item of the redo that repeats a sound one can't replace a flagged one of the same name.
   const open = new Set(
     redone.filter(
       ({ name, content }) => !sound.some((one) => one.name === name && one.content === content),

@@ -33,7 +33,7 @@ export async function readWindows(
   const verification = await RunVerification.begin(attempt);
   const progress = new Progress();
   let windows = plan;
-  /** Of the window at `idx`. */
+  /** Why the window at `idx` is read again, if it is. */
   let redo: Redo | null = null;
   for (let idx = 0; idx < windows.length;) {
     attempt.require();
@@ -55,7 +55,7 @@ export async function readWindows(
       });
       if ("overflow" in outcome) {
         windows = halve(attempt, windows, idx, outcome);
-        redo = null; // The half is another window than the one that was sent back.
+        redo = null; // It was about the whole window, not its half.
         continue;
       }
       result = outcome;

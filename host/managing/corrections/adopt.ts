@@ -13,7 +13,7 @@ type Adoption = {
   reason: string | undefined;
 };
 
-/** Makes what somebody else thinks the user's own view too: a memory beside the first one. */
+/** Adopts somebody else's view as the user's own: a memory beside the first one. */
 export function adopt(
   store: SqliteStoreImpl,
   memory: Memory,

@@ -19,7 +19,7 @@ export type EvidenceInput = ManagementInput & {
   reason?: string | undefined;
 };
 
-/** Puts another quote of the same text in the place of one; the old one stays as history. */
+/** Replaces a quote by another one from the same record; the old one stays as history. */
 export function correctEvidence(
   store: SqliteStoreImpl,
   input: EvidenceInput,

@@ -52,7 +52,7 @@ function currentAttitude(store: SqliteStoreImpl, kind: Memory["kind"], id: strin
   return store.settings.get(attitudeKey(kind, id)) as CurrentAttitude | null;
 }
 
-/** Hands the attitude to a merged node to the one that stays; if both have one, the later one holds. */
+/** After a merge, the node that stays takes over the attitude to the other; if both have one, the later holds. */
 export function moveAttitude(
   store: SqliteStoreImpl,
   droppedId: string,

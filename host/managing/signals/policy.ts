@@ -12,7 +12,7 @@ export type SignalPolicy = {
   proposal: boolean;
 };
 
-/** Also the least that settings can ask for. */
+/** Settings can ask for more than this, never for less. */
 export const DEFAULT_COGNITION_SIGNAL_POLICY: SignalPolicy = {
   minRuns: 3,
   minSpanDays: 3,

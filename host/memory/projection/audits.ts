@@ -1,8 +1,8 @@
 import { z } from "zod";
 import type { ContributionRecord } from "#store";
 
-// The system itself adds contributions to the graph. Each must carry a whole audit of its kind: what
-// it was concluded from, and by which rules. Without one its inference counts for nothing.
+// The system itself adds contributions to the graph. Each must carry a complete audit: what it was
+// concluded from, and by which rules. An inference without one is ignored.
 
 export const GROWTH_RULES_VERSION = "graph-growth-v1";
 export const DISCOVERY_RULES_VERSION = "graph-discovery-v9.11";

@@ -3,7 +3,7 @@ import { isOpinion } from "./corrections.ts";
 
 // Which of a memory's contributions still say how things are. The others stay as its history.
 
-/** Whether its holder has given up the view. Where an event has a `validTo`, only what it tells has ended. */
+/** Whether its holder has given up the view. An event's `validTo` tells something else: when it was over. */
 export function hasEnded({ assertion }: ContributionRecord): boolean {
   return isOpinion(assertion) && Boolean(assertion.validTo);
 }

@@ -28,7 +28,7 @@ export function matchQuote(text: QuotedText, quote: string): QuoteMatch {
   const [found, another] = wholeOccurrences(text, needle);
   if (another) return "ambiguous";
   if (!found) return "unmatched";
-  // Single characters can have another normal form than in company.
+  // A character by itself can have another normal form than within its text.
   return normalizeForMatch(text.content.slice(...found)) === needle ? found : "unmatched";
 }
 

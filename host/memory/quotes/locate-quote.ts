@@ -61,7 +61,7 @@ function locateIn(
     if (span === "unmatched") continue;
     if (span === "ambiguous") return AMBIGUOUS;
     const parts = partsOf(chunks, span);
-    // What lies in one of two neighbours is no place across them.
+    // Of two neighbours read as one text, only matches across their boundary count.
     if (parts.length < chunks.length) continue;
     if (found) return AMBIGUOUS;
     found = parts;

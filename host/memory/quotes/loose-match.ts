@@ -5,7 +5,7 @@ import type { Span } from "./location.ts";
 import { pieceCandidates } from "./piece-candidates.ts";
 import { GRAM, originalSpan, type QuotedText } from "./quoted-text.ts";
 
-/** Shorter quotes resemble too much; longer ones cost too much. In normalised units, as all lengths here. */
+/** Shorter quotes match too many places; longer ones take too long. In normalised units, as all lengths here. */
 const MIN_QUOTE = 10;
 const MAX_QUOTE = 600;
 const MIN_PIECE = 2;

@@ -2,7 +2,7 @@ import { occurrences } from "./exact-match.ts";
 import type { Span } from "./location.ts";
 import type { QuotedText } from "./quoted-text.ts";
 
-/** A shorter piece is only looked up as it stands. */
+/** A shorter piece is only searched for word for word. */
 const FUZZY_PIECE = 10;
 const MAX_EDIT_RATIO = 0.2;
 const MAX_PLACES = 24;

@@ -7,8 +7,8 @@ import type { RecordOrigin } from "./record-origin.ts";
 export type Speech = { speakers: readonly string[]; role: SpeakerRole };
 
 /**
- * Settles whose statement it is, as far as the source tells. What the user settled for the whole record
- * holds; without that, the model's word that it is the user's needs a source that knows the user.
+ * Decides whose statement it is. What the user has settled for the whole record comes first. Otherwise a
+ * model's claim that the statement is the user's counts only where the source identifies the user.
  */
 export function attribute(
   change: AssetChange,

@@ -8,7 +8,7 @@ import type { Saying } from "./saying.ts";
 import { quotedChunks, speakersOf, speakerToAssertedBy } from "./speakers.ts";
 import type { WindowPublication } from "./window-publication.ts";
 
-/** An asset of which it is settled whose it is, and whether it is knowledge or an opinion. */
+/** An asset for which it is decided who holds it, and whether it is knowledge or an opinion. */
 export type ClassifiedAsset = { asset: AssetChange; attributes: Record<string, unknown> };
 
 export function classify(

@@ -3,7 +3,7 @@ import type { Assertion, ContributionRecord } from "#store";
 import { normalizeName } from "#text";
 import { union, type Saying } from "./saying.ts";
 
-// When two statements of one run about the same thing are one, and what becomes of them.
+// Tells when two statements of one run about the same thing are one, and merges them.
 
 /** Equal for statements that may be the same: made by the same holder, in the same sense. */
 export function compatibilityKey(saying: Saying): string {

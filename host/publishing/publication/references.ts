@@ -2,9 +2,9 @@ import type { LocalIdRecord, MemoryRef } from "#store";
 import { normalizeName } from "#text";
 
 /**
- * What a run's model means by the ids and names that it writes. A plain id that the window gives to
- * an item of its own means that item or nothing, any other the latest item that bears it; "w0:a2" means
- * the item a2 of window 0.
+ * What a run's model means by the ids and names that it writes. A plain id means the window's own item with
+ * that id, and nothing if that isn't published; where the window has none, the latest item of the run with
+ * that id. "w0:a2" means the item a2 of window 0.
  */
 export class RunReferences {
   readonly #qualified = new Map<string, MemoryRef>();

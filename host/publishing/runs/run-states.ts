@@ -235,7 +235,7 @@ export function markInterruptedOnBoot(
 }
 
 /**
- * Puts an interrupted run back into the line. If the program ends again before the run's turn has come,
+ * Puts an interrupted run back into the queue. If the program ends again before the run's turn has come,
  * the next start finds it.
  */
 export function requeueRun(store: SqliteStoreImpl, runId: string): void {

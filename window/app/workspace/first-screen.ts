@@ -3,7 +3,7 @@ import { Store } from "#window/lib";
 /** How long the first screen has the processor to itself. */
 const SETTLE_MS = 1000;
 
-/** Whether the first screen stands, so that work for later may begin. */
+/** Whether the first screen is complete, so that deferred work may begin. */
 export const isSettled = new Store(false);
 
 /** Tells bench/first-content.ts that the next paint shows the first screen. */

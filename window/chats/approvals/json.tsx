@@ -7,7 +7,7 @@ interface JsonProps {
   value: unknown;
 }
 
-/** By these names agents' tools take the text of a file. */
+/** The fields in which agents' tools take the text of a file. */
 const FILE_TEXTS = new Set(["content", "oldText", "newText", "old_string", "new_string"]);
 
 interface Block {

@@ -1,4 +1,4 @@
-/** What is drawn as nothing and can make a text read otherwise than it runs; not line ends and tabs. */
+/** Invisible characters that can make a command look different from what will run; not line ends and tabs. */
 const UNSEEN = /(?!\r?\n|\t)[\p{Bidi_Control}\p{Cc}\u2028\u2029]/gu;
 
 /** Shows direction marks and control characters as their codes, so that a command reads as it will run. */

@@ -43,7 +43,7 @@ export const isMemory = ({ presentation }: TimelineItem) => presentation === "no
 
 const hasKids = (item: BoundTimelineItem) => Number(item.relatedAssets.length > 0);
 
-/** The counts are those of the whole axis's bucket; the orbit comes from the fuller one, once it is there. */
+/** Counts come from the overview's bucket, the orbit from the fuller one as soon as that is loaded. */
 export function pointOf(
   period: Pick<TimelinePoint, "key" | "name">,
   bucket?: TimelineBucket,

@@ -64,7 +64,7 @@ export class HarnessClient {
     return AttachmentUploadResult.parse(await response.json()).attachments;
   }
 
-  /** For elements that load by themselves; it holds the token. */
+  /** The address holds the token, since elements such as `<img>` send no headers. */
   attachmentUrl(sessionId: string, attachmentId: string): string {
     const path = `${ATTACHMENTS_ROUTE}/${encodeURIComponent(sessionId)}/${encodeURIComponent(attachmentId)}`;
     return this.#url(path, { token: this.#token });

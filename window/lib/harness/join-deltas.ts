@@ -3,7 +3,7 @@ import type { UiEvent } from "#harness";
 type Delta = Extract<UiEvent, { type: "delta" }>;
 const SCREEN_FRAME = 16;
 
-/** Passes events on in their order, with the pieces of a streaming text joined for each frame of the screen. */
+/** Passes events on in their order; the pieces of a streaming text are batched, one batch per screen frame. */
 export function joinDeltas(onEvent: (event: UiEvent) => void) {
   let waiting: Delta[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;

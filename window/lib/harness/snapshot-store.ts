@@ -60,7 +60,7 @@ function reduce(snapshot: Snapshot | null, event: UiEvent): Snapshot | null {
   }
 }
 
-/** Replaces the item at its place, or adds it at the end. What changes stands near the end. */
+/** Replaces the item with the same id, or appends it. It is searched for from the end, where most changes are. */
 function withItem(transcript: TranscriptItem[], item: TranscriptItem): TranscriptItem[] {
   const index = transcript.findLastIndex(({ id }) => id === item.id);
   return index < 0 ? [...transcript, item] : transcript.with(index, item);

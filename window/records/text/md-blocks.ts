@@ -20,7 +20,7 @@ export function mdBlocks(source: string): MarkdownBlock[] {
     const [kind, mark] = KINDS.find(([, pattern]) => pattern.test(line))!;
     const [head] = mark.exec(line)!;
     const marker = kind === "li" ? "·" : kind === "ol" ? head.trim() : "";
-    // Splitting puts the bold runs at the odd places.
+    // `split` puts the captured groups, the bold runs, at the odd indexes.
     const segs = line
       .slice(head.length)
       .split(/\*\*([^*]+)\*\*/)

@@ -7,7 +7,7 @@ import { highlightQuote, keepCentred, rangeOf } from "./highlight.ts";
 import { ConversationLayout, MarkdownLayout, PlainLayout } from "./layouts.tsx";
 import { BodySentinel, useCitedChunk, useSourceBody, type SourceBody } from "./source-body.tsx";
 
-/** Files whose layout their text can't keep. */
+/** Formats whose layout is lost in their text. */
 const BINARY_EXT = new Set("xlsx xls pptx ppt docx doc pdf numbers pages key".split(" "));
 
 /** Chunks of a page while the user reads, and while a quote is looked for: the most that the server gives. */

@@ -72,7 +72,7 @@ export function useCitedChunk(
   const isLoaded = cited && cited.ordinal <= lastLoaded;
   const { fetchNextPage } = body;
   const isMissing = cited && !isLoaded && canLoadMore(body);
-  // The last ordinal instead of a flag: a fast page may arrive before its request was ever drawn.
+  // The last ordinal instead of a flag: a fast page may arrive before the flag's change was ever rendered.
   const loadAfter = isMissing ? lastLoaded : null;
   useEffect(() => {
     if (loadAfter !== null) void fetchNextPage({ cancelRefetch: false });

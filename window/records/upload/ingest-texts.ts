@@ -2,7 +2,7 @@ import type { CleanEngine, IngestSourceRef } from "#api";
 import { attachmentKind, type AttachmentId, type IngestAttachment } from "#harness";
 import { i18n, type IngestOutcome } from "#window/lib";
 
-/** How files came into the window; the lists go by the files' places. */
+/** Where files came from; each list has one entry for each file, in their order. */
 export interface FileOrigins {
   /** The chat's attachments that they are. */
   attachmentIds?: readonly (AttachmentId | null)[];
@@ -32,7 +32,7 @@ export function ingestAttachments(
     mime,
     size,
     kind: attachmentKind(mime),
-    // Names repeat within an upload, places don't.
+    // Two files of an upload may have one name, so they are told apart by their index.
     sourceIds: records
       .filter(({ fileIndex, filename }) =>
         fileIndex === undefined ? filename === name : fileIndex === index,

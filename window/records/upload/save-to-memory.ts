@@ -39,11 +39,11 @@ export interface SaveOptions extends FileOrigins {
   note?: string;
   /** The files were in the chat already. */
   saving?: boolean;
-  /** By the files' places, the chats that they came from; each gets a card of its own files. */
+  /** For each file, in order, the chat that it came from; each chat gets a card of its own files. */
   chatIds?: readonly string[];
 }
 
-/** More calls than this are worth a question. */
+/** The user is asked before more model calls than this. */
 const CALLS_WITHOUT_QUESTION = 20;
 
 /** Says what is missing when no model would read the files. */

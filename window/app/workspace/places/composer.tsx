@@ -22,7 +22,7 @@ const anyAgent = () => true;
 const ownAgentOnly = (agent: string) => agent === "kestrilon";
 
 export function ComposerPlace() {
-  useLocale(); // The reason of a block is a text.
+  useLocale(); // Renders again with the language, for the reason of a block.
   const overlay = useAddress(overlayOf);
   const sessionId = useAddress(liveSessionOf);
   const run = useStore(agentRun);

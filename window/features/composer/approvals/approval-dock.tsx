@@ -43,7 +43,7 @@ export function ApprovalDock({ items, onDecide, onAbort }: ApprovalDockProps) {
         <h2
           className={classes(
             "min-w-0 flex-1 py-1 font-medium",
-            // A single question stands nowhere else.
+            // A single question isn't written out below, so it must not be cut off.
             request.questions?.length === 1 ? "max-h-28 overflow-y-auto wrap-anywhere" : "truncate",
           )}
           title={title}

@@ -92,7 +92,7 @@ export function citationSources(
   return sources;
 }
 
-/** Leads from addresses and cite markers to web sources. An id that two pages claim leads nowhere. */
+/** Maps addresses and cite markers to web sources. A marker that two pages claim is left out. */
 export function citationWebLinks(sources: CitationSources): WebLinks {
   const links = new Map<string, string>();
   const ambiguous = new Set<string>();

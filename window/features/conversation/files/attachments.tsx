@@ -14,7 +14,7 @@ import { cardState, heldFileState } from "./card-state.ts";
 
 /** The files that went to the agent with a message. */
 export function ReferenceAttachments({ attachments }: { attachments: readonly Attachment[] }) {
-  useLocale(); // The states are texts.
+  useLocale(); // Renders again with the language, for the files' states.
   const { sessionId, savedAttachments, onSaveAttachment, onOpenFile } = useTranscriptContext();
   const recordsOf = ({ id }: Attachment) => savedAttachments.get(id) ?? [];
   const { data: statuses } = useSourceStatus(attachments.flatMap(recordsOf));

@@ -40,7 +40,7 @@ interface AgentTurnProps {
 }
 
 function TurnColumn({ items, run, thinking, finished }: AgentTurnProps) {
-  useLocale(); // The labels of the folds are texts.
+  useLocale(); // Renders again with the language, for the labels of the folds.
   const { evidence, lookup, webLinks } = useTurnCitations(items, run);
   const citations = useMemo(() => ({ webLinks, Mark: EvidenceMark }), [webLinks]);
   const body = items.filter((item) => !isCenteredNotice(item));

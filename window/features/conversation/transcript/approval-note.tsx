@@ -41,7 +41,7 @@ function Details({ item }: { item: ApprovalItem }) {
 
 /** Shows what the agent asked and what became of it; the answer itself is given in the composer's place. */
 export const ApprovalNote = memo(function ApprovalNote({ item }: { item: ApprovalItem }) {
-  // The words follow the interface's language.
+  // Renders again with the language, for the texts of the request.
   useTranslation("model");
   const [isOpen, setIsOpen] = useState(false);
   const { request } = item;

@@ -38,7 +38,7 @@ export interface Name {
 const zoomedLabelBudget = (base: number, zoom: number) =>
   Math.min(400, Math.round(base * Math.max(1, zoom)));
 
-/** These take the room of two letters, and a line may end between any two of them. */
+/** Wide characters: each takes the room of two letters, and a line may break between any two of them. */
 const WIDE =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Emoji_Presentation}\u3000-\u303f\uff00-\uffef]/u;
 /** No line begins with the first, or ends with the second. */

@@ -5,7 +5,7 @@ import { confirm, toast } from "#window/ui";
 import { runCliImport, type ImportTally } from "./cli-import.ts";
 import { charsOf, type Picks } from "./picks.ts";
 
-/** More sessions or characters than these are worth a question. */
+/** The user is asked before an import of more sessions or characters than these. */
 const UNASKED = { sessions: 50, chars: 1_000_000 };
 
 const text = () => i18n.getFixedT(null, "settings", "importPage");

@@ -13,7 +13,7 @@ interface Revisions {
 
 interface ReviewProps extends Revisions {
   item: PlovikMeetingListItem;
-  /** Says what outlasts this block, which goes with its revision. */
+  /** Shows a text outside this block, which disappears together with its revision. */
   onNotice: (text: string) => void;
 }
 

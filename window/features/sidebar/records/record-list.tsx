@@ -65,7 +65,7 @@ interface RowsProps extends Selection {
 
 /** Thousands of records may be loaded; only those in sight are drawn. */
 function Rows({ records, selectedId, onSelect, head, children }: RowsProps) {
-  // A window that is made larger draws no list anew.
+  // As high as the whole screen, so that enlarging the window doesn't render the list again.
   const tallest = Math.max(innerHeight, screen.height);
   const { first, end, style, onScroll } = useLongList(records.length, ROW_HEIGHT, tallest);
   return (

@@ -5,7 +5,7 @@ import type { TimelinePoint } from "../points.ts";
 export const EDGE_MARGIN = 18;
 /** The least radius within which something can be clicked, in pixels. */
 const MIN_HIT_RADIUS = 14;
-/** The count up to which a point grows with the root; beyond it, with the logarithm. */
+/** Up to this count a point grows with the count's square root; beyond it, with its logarithm. */
 const FULL_COUNT = 36;
 /** The eye's distance from the axis, in pixels. */
 const EYE = 560;

@@ -21,8 +21,7 @@ export function decodeText(bytes: Uint8Array, { isCut = false } = {}): string {
   } catch {
     const text = decode("utf-8");
     const { foreign, damaged, sure } = survey(text);
-    if (sure * 40 > damaged) return decodeLines(bytes, decode);
-    if (damaged * 4 < foreign) return text;
+    if (sure * 40 > damaged || damaged * 4 < foreign) return decodeLines(bytes, decode);
     const declared = DECLARATION.exec(text.slice(0, 4096))?.[1];
     try {
       if (declared && !TELLS_NOTHING.test(declared)) return decode(declared);

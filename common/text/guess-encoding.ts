@@ -30,12 +30,28 @@ export function guessEncoding(bytes: Uint8Array): string {
   return best.encoding;
 }
 
-/** An accented letter or a curly quote stands alone among ASCII; other scripts have high bytes in a row. */
+/**
+ * An accented letter or a curly quote stands alone among ASCII; other scripts have high bytes in a row. Few do
+ * so inside a Western word, as in "OPÇÃO", and at its end they are small letters, as in "päivää".
+ */
 function isWestern(bytes: Uint8Array): boolean {
-  const isHigh = (at: number) => (bytes[at] ?? 0) >= 0x80;
   let balance = 0;
   for (let at = 0; at < bytes.length && Math.abs(balance) < ENOUGH; at++) {
-    if (isHigh(at)) balance += isHigh(at - 1) || isHigh(at + 1) ? -1 : 1;
+    if (!isHigh(bytes[at])) continue;
+    const start = at;
+    while (isHigh(bytes[at + 1])) at++;
+    const run = bytes.subarray(start, at + 1);
+    const letters = [bytes[start - 1], bytes[at + 1]].filter(isLetter).length;
+    const lowest = [Infinity, 0xdf, 0xc0][letters]!;
+    const isInWord = run.length < 4 && run.every((byte) => byte >= lowest);
+    balance += run.length === 1 || isInWord ? run.length : -run.length;
   }
-  return balance > 0;
+  return balance > 0 || (balance === 0 && bytes.some(isMark));
 }
+
+/** These stand beside accented letters: « and », the blank that French puts within them, and the apostrophe. */
+const isMark = (byte: number) => byte === 0xa0 || byte === 0xab || byte === 0xbb || byte === 0x92;
+
+const isHigh = (byte = 0) => byte > 0x7f && !isMark(byte);
+
+const isLetter = (byte = 0) => isIn(byte | 0x20, 0x61, 0x7a);

@@ -59,6 +59,12 @@ test.each([
   ["Shift JIS", "8da193fa82cd8a4382c98d7382ab82dc82b582bd8142", "今日は海に行きました。"],
   ["Windows-1251", "d1e5e3eee4edff20ecfb20f320eceef0ff2e", "Сегодня мы у моря."],
   ["Windows-1252", "446f6e92742c20636166e9", "Don’t, café"],
+  ["Windows-1252", "aba0c0a062696e74f474a0bb206f70e7f56573", "«\u00a0À\u00a0bintôt\u00a0» opções"],
+  [
+    "UTF-8, but for a line in Windows-1252",
+    "c3a4c3b6c3bcc3a4c3b6c3bcc3a4c3b6c3bc0a4dfc6c6c6572",
+    "äöüäöüäöü\nMüller",
+  ],
 ])("a text is read as its program wrote it: %s", (_, bytes, text) => {
   expect(decodeText(Uint8Array.fromHex(bytes))).toBe(text);
 });

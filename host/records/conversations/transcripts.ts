@@ -120,5 +120,7 @@ function joinSentences(a: string, b: string): string {
 
 /** Subtitles rarely have punctuation at their ends: without a blank, Chinese ones would become one endless word. */
 export function joinCues(a: string, b: string): string {
-  return /\p{P}\s*$/u.test(a) ? joinSentences(a, b) : `${a.trimEnd()} ${b.trim()}`;
+  const first = a.trimEnd();
+  const isWideMark = /[\u3000-\u303F\uFF00-\uFF65]$/.test(first);
+  return first + (isWideMark ? "" : " ") + b.trim();
 }

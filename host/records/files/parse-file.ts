@@ -89,11 +89,11 @@ function withoutEscapes(json: string): string {
 }
 
 /**
- * ANSI escape sequences in a log: colours and movements of the cursor. They would hide the words beside
- * them from search.
+ * ANSI escape sequences in a log: colours, movements of the cursor, character sets, links and window titles.
+ * They would hide the words beside them from search.
  */
 // oxlint-disable-next-line no-control-regex -- control characters are what this is about
-const TERMINAL_CODES = /\x1B\[[\d;:?]*[A-Za-z]/g;
+const TERMINAL_CODES = /\x1B(?:\[[\d;:?]*[A-Za-z]|[()][0AB]|\][^\x07\x1B\n]*(?:\x07|\x1B\\))/g;
 
 function textDoc(file: FileContent, settings: ParseSettings): ParsedDoc {
   const text = decodeText(file.bytes).replace(TERMINAL_CODES, "");
@@ -127,11 +127,18 @@ function isBinary(text: string): boolean {
 /** Signs of scripts that few people write. */
 const RARE = /[\u0530-\u1DFF\u2C00-\u2E7F\u3400-\u4DBF\uA000-\uABFF]/g;
 
-/** A PDF that doesn't map its glyphs to Unicode: read as characters, their numbers belong to dozens of scripts. */
+/**
+ * A PDF that doesn't map its glyphs to Unicode: read as characters, their numbers belong to dozens of scripts.
+ * Where people write in as many, each script has words of its own.
+ */
 function isGarbled(text: string): boolean {
-  const rare = text.slice(0, 10_000).match(RARE) ?? [];
-  const scripts = new Set(rare.map((sign) => sign.charCodeAt(0) >> 8));
-  return scripts.size > 10 && rare.length > Math.min(text.length, 10_000) / 10;
+  const beginning = text.slice(0, 10_000);
+  const scripts = Array.from(beginning.match(RARE) ?? [], (sign) =>
+    /[\u3400-\u4DBF]/.test(sign) ? "rare Chinese" : sign.charCodeAt(0) >> 8,
+  );
+  const changes = scripts.filter((script, at) => script !== scripts[at - 1]).length;
+  const isMixed = new Set(scripts).size > 8 && changes > scripts.length / 2;
+  return isMixed && scripts.length > beginning.length / 10;
 }
 
 /** The last steps for every file that holds a single text. */

@@ -44,6 +44,11 @@ const glyphNumbers = Buffer.from(
     .replace("(GB1)", "(XX1)"),
   "latin1",
 );
+/** A leaflet in many scripts. */
+const LANGUAGES = "Հայերեն हिन्दी ગુજરાતી தமிழ் తెలుగు മലയാളം ไทย မြန်မာ አማርኛ ខ្មែរ བོད".replaceAll(
+  " ",
+  "\n",
+);
 const cues = (...said: string[]) =>
   said.map((text, at) => `00:0${at}.000 --> 00:0${at + 1}.000\n${text}`).join("\n\n");
 const cell = (ref: string, type: string, value: string) =>
@@ -71,7 +76,14 @@ test.each<[string, string | Uint8Array, string, string, string]>([
     "lat | lon | tags\n1.5 | 2.5 | 1;2;3",
     "plain_text",
   ],
-  ["run.log", "\x1B[32mok\x1B[0m \x1B[1;31mno\x1B[0m", "run", "ok no", "plain_text"],
+  [
+    "de.csv",
+    '"Name, first";"City"\nDoe, Jane;Leeds',
+    "de",
+    "Name, first | City\nDoe, Jane | Leeds",
+    "plain_text",
+  ],
+  ["run.log", "\x1B[32mok\x1B(B\x1B[m \x1B[1;31mno\x1B[0m", "run", "ok no", "plain_text"],
   ["tw.html", big5Page, "tw", "周嵐", "plain_text"],
   ["p.html", "<head><title> A &amp; B </title></head><p>x<p>y", "A & B", "x\n\ny", "plain_text"],
   [
@@ -84,6 +96,7 @@ test.each<[string, string | Uint8Array, string, string, string]>([
   ["printed.pdf", printedPage, "通知", "行政部门", "plain_text"],
   ["gbk.pdf", samplePdf(["x"], hex("b9d8d3dac4eab6c8cce5bcec")), "关于年度体检", "x", "plain_text"],
   ["latin.pdf", samplePdf(["x"], hex("4772f6df65")), "Größe", "x", "plain_text"],
+  ["languages.pdf", samplePdf([LANGUAGES], "—————"), "—————", LANGUAGES, "plain_text"],
   [
     "d.docx",
     sampleDocx(
@@ -138,6 +151,13 @@ test.each<[string, string | Uint8Array, string, string, string]>([
     cues("{\\an8}今天去海边", "好的。", "走\\N吧"),
     "s",
     "今天去海边 好的。走 吧",
+    "plain_text",
+  ],
+  [
+    "fr.vtt",
+    cues("Ça va ?", "Évidemment…", "à demain"),
+    "fr",
+    "Ça va ? Évidemment… à demain",
     "plain_text",
   ],
 ])("%s becomes text", async (name, content, title, text, docFormat) => {

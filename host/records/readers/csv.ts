@@ -18,18 +18,18 @@ const count = (text: string, mark: string | RegExp) => text.split(mark).length -
 
 /**
  * The one of tab, semicolon and comma that alone stands in the header and as often in each row of the first
- * lines; else the most frequent one. The file's name plays no part. A comma between digits may be a decimal
- * one ("1,5;2,5"), so it isn't frequent by that.
+ * lines; else the most frequent one. Quoted cells and the file's name play no part. A comma between digits may be
+ * a decimal one ("1,5;2,5"), so it isn't frequent by that.
  */
 function detectDelimiter(raw: string): string {
-  const lines = raw.split(/\r\n|\r|\n/, 5);
-  const [header = "", ...rows] = lines.filter((line) => line.trim());
+  const lines = raw.split(/\r\n|\r|\n/, 5).join("\n");
+  const head = lines.replace(/"[^"]*(?:"|$)/g, "");
+  const [header = "", ...rows] = head.split("\n").filter((line) => line.trim());
   const [only, ...others] = ["\t", ";", ","].filter((mark) => header.includes(mark));
   if (only && others.length === 0) {
     const columns = count(header, only);
     if (rows.every((row) => count(row, only) >= columns)) return only;
   }
-  const head = lines.join("\n");
   const [tabs, semicolons] = [count(head, "\t"), count(head, ";")];
   const commas = count(head, /(?<!\d),|,(?!\d)/);
   if (tabs > commas && tabs > semicolons) return "\t";

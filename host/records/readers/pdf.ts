@@ -74,7 +74,10 @@ function readTitle(title: string): string {
     const place = UPPER.indexOf(sign);
     return place < 0 ? sign.charCodeAt(0) : 0x80 + place;
   });
-  const isForeign = /[\x80-\xFF]{4}/.test(String.fromCharCode(...codes));
+  // Four dashes or dots in a row are just that.
+  const isForeign = /(?=[\x80-\xFF]{4})[\x80-\xA0]{0,3}[\xA1-\xFF]/.test(
+    String.fromCharCode(...codes),
+  );
   return isForeign && codes.every((code) => code < 0x100)
     ? decodeText(Uint8Array.from(codes))
     : title;

@@ -49,12 +49,11 @@ export function gateClaims(
       isSensitiveText(texts.filter(Boolean).join("\n"))
     );
   };
-  // An outside tool loses a claim with its first quote from a withheld passage, the user's own agent only
-  // when each of its quotes has words in common with a withheld one.
+  const isWithheld = (quote: EvidenceRecord) => sharesWithheldWords(context, quote);
+  // An outside tool loses a claim with its first quote from a withheld passage. The user's own agent loses
+  // one that has words in common with a withheld quote, unless it also rests on a passage that may be read.
   const isRestricted = (claim: ProjectedClaim, evidence: readonly EvidenceRecord[]) => {
-    if (!context.external) {
-      return evidence.length > 0 && evidence.every((quote) => sharesWithheldWords(context, quote));
-    }
+    if (!context.external) return evidence.some(isWithheld) && evidence.every(isInRestricted);
     if (evidence.some(isInRestricted)) return true;
     return withholdsSensitive(context) && isSensitive(claim, evidence);
   };
@@ -73,8 +72,9 @@ export function gateClaims(
       gated.refusals.push(rule);
       continue;
     }
-    gated.claims.push(claim);
-    gated.evidence.push(...itsEvidence);
+    const told = itsEvidence.filter((quote) => !isWithheld(quote));
+    gated.claims.push({ ...claim, evidenceIds: told.map(({ evidenceId }) => evidenceId) });
+    gated.evidence.push(...told);
     if (tag) gated.tags.add(tag);
   }
   return gated;

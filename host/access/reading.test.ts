@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
-import { sampleContribution } from "#test/samples/records";
+import { sampleContribution, sampleEvidence } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
 import type { RecallPurpose } from "#vocabulary";
 import {
@@ -180,18 +180,36 @@ test("what stands beside a forgotten sentence is still told, though the passage 
     "Quarrelled with Tom today. I'll open a café next year. Mum's birthday is 8 June.";
   const told = (quote: string) => remember(store, { ...FACT, name: quote }, { content, quote });
   const quarrel = told("Quarrelled with Tom today");
-  const { chunkId } = quarrel;
-  const beside = (quote: string) => {
+  const { chunkId, sourceId } = quarrel;
+  store.sources.update(sourceId, { generatedTitle: "Quarrel with Tom" });
+  const place = (quote: string) => {
     const start = content.indexOf(quote);
-    const evidence = { chunkId, span: [start, start + quote.length] as [number, number] };
-    return remember(store, { ...FACT, name: quote }, { quote, evidence }).memoryId;
+    const span: [number, number] = [start, start + quote.length];
+    return { chunkId, sourceId, span, quote };
   };
-  const [cafe, tom] = [beside("I'll open a café next year"), beside("with Tom")];
+  const beside = (quote: string) =>
+    remember(store, { ...FACT, name: quote }, { quote, evidence: place(quote) });
+  const cafe = beside("I'll open a café next year").memoryId;
+  const tom = beside("with Tom").memoryId;
+  const alsoQuotesTom = ({ memoryId, contribId }: ReturnType<typeof beside>) => {
+    store.evidence.insertMany([sampleEvidence({ memoryId, contribId, ...place("with Tom") })]);
+    return memoryId;
+  };
+  const party = alsoQuotesTom(beside("Mum's birthday is 8 June"));
+  const landlord = alsoQuotesTom(remember(store, { ...FACT, description: "Tom is the landlord" }));
   for (const callPolicy of ["restricted", "soft_only"] as const) {
     store.graph.patchNode(quarrel.memoryId, { callPolicy });
     expect(outcome(reader(store), cafe)).toEqual(["资料:作者指出"]);
     expect(outcome(reader(store), tom)).toBe("restricted_span");
+    expect(outcome(reader(store), party)).toBe("restricted_span");
     expect(outcome(reader(store, { external: true }), cafe)).toBe("restricted_span");
+    const told = [cafe, landlord].map((id) =>
+      buildNodeHit(reader(store), store.graph.getNode(id)!),
+    );
+    expect(told).toMatchObject([
+      { hit: { evidence: [{ quote: "I'll open a café next year", sourceTitle: null }] } },
+      { hit: { evidence: [{ quote: "Tom is the landlord" }] } },
+    ]);
     const passage = buildChunkHit(reader(store), store.chunks.get(chunkId)!, null, "done");
     expect(passage).toEqual({ allowed: false, rule: "restricted_span" });
   }

@@ -136,6 +136,8 @@ test.each([
 test.each([
   ["a wedding planned for the autumn", "2026-02-10", "2026-10-02", "10月2日办婚礼", "2026-10-02"],
   ["a trip that is over", "2026-10-18", "2025-11-20", "11月20日去了京都", "2025-11-20"],
+  ["an important meeting", "2026-10-18", "2025-11-20", "11月20日开重要会议", "2025-11-20"],
+  ["a job that somebody left", "2026-07-05", "2025-08-20", "8月20日离职", "2025-08-20"],
   ["a trip to come", "2026-10-18", "2025-11-20", "11月20日就要去京都了", "2026-11-20"],
   ["a move before New Year", "2027-01-05", "2027-12-28", "12月28日搬的家", "2026-12-28"],
 ])("%s stands in the year that is meant", (_, today, given, quote, occurredAt) => {

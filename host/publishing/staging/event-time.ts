@@ -56,7 +56,7 @@ export function normalizeEventTime(
       (event.evidence.some(({ quote }) => YEAR_IN_WORDS.test(quote)) ||
         isYearWritten(text.slice(0, 4), yearTexts) ||
         isYearOf(today!, text, corrected) ||
-        (corrected > today!.toString() && event.evidence.some(({ quote }) => isPast(quote))));
+        (corrected > today!.toString() && !event.evidence.some(({ quote }) => mayBeToCome(quote))));
     return bound(event, isToldYear ? text : corrected, knownPrecision(event, "day"));
   }
   if (parseCalendarDate(text)) {
@@ -114,10 +114,12 @@ function withReadableTime(text: string): string {
 const YEAR_IN_WORDS =
   /[去前今明后後次翌同当當那]年|上一年|年前|\b(?:last|this|next|(?:the )?(?:same|previous|following)) year\b|\byears? (?:ago|later)\b/i;
 
-/** Whether a quote tells what has happened, so that its date can't lie in the future. */
-function isPast(quote: string): boolean {
-  const isPlanned = /[要将会快]|打算|计划|准备|预计|\b(?:will|going to|plan)/i.test(quote);
-  return !isPlanned && /[了过]|\b(?:was|were|went|had|did|\w{3,}ed)\b/i.test(quote);
+const PLANNED =
+  /(?<![重主首])要(?![求点點])|[将將][于於在会會]|即[将將]|打算|[计計][划劃]|[准準][备備]|[预預][计計]|[别別]忘|[记記]得|截止|到期|\b(?:will|going to|plan)/i;
+
+/** Whether a quote speaks of what is still to come. One that is nothing but a date may. */
+function mayBeToCome(quote: string): boolean {
+  return PLANNED.test(quote) || !/[^\P{L}月日号]/u.test(quote);
 }
 
 /** A date in the record's own year is kept when the nearest such day is further from the record than this. */

@@ -75,6 +75,7 @@ test.for([
   ["entity", "endorsed", "不用 Vim", "不用 Vim", "endorsed"],
   ["cognition", "undecided", "不打算用 Vim", "用 Vim", "undecided"],
   ["cognition", "opposed", "放弃考研", "考研", "opposed"],
+  ["cognition", "opposed", "不用会员卡", "用会员卡", "opposed"],
   ["cognition", "endorsed", "反对意见应该被鼓励", "反对意见应该被鼓励", "endorsed"],
   ["cognition", "endorsed", "拒绝也是一种能力", "拒绝也是一种能力", "endorsed"],
 ])("%s, %s: %s is stated as %s, %s", ([assetClass, stance, name, readName, readStance]) => {

@@ -84,6 +84,12 @@ const NEGATION_PREFIXES: readonly (readonly [prefix: string, positive: string])[
  */
 const SENTENCE = /[的是会能才更最就让]|应该|需要|可以/;
 
+/**
+ * To oppose "不用会员卡" means to be against the card, as models say it, so a name that is opposed stays
+ * whole only with a surer sign than "会" or "的".
+ */
+const SURE_SENTENCE = /是|应该|需要|可以/;
+
 /** Repairs an asset's kind and class, and states a negated proposition positively. */
 export function normalizeAssetChange(value: unknown): unknown {
   const asset = repairKind(value);
@@ -142,7 +148,7 @@ function normalizeNegation(asset: Loose, assetClass: ExtractedAssetClass): Loose
   if (assetClass === "entity" || typeof name !== "string") return null;
   if (stance !== "endorsed" && stance !== "opposed" && stance !== "undecided") return null;
   const negated = name.trim();
-  if (SENTENCE.test(negated)) return null;
+  if ((stance === "opposed" ? SURE_SENTENCE : SENTENCE).test(negated)) return null;
   const fitting = NEGATION_PREFIXES.find(
     ([prefix]) => negated.startsWith(prefix) && negated.length > prefix.length,
   );

@@ -78,7 +78,7 @@ export const MemoryManagementAction = z.discriminatedUnion("type", [
     type: z
       .literal("join_entities")
       .describe(
-        "用户说几个节点其实是同一个人、组织、项目或概念时，把它们合并成一个。先用 recall 找出全部节点，一次合并；只凭同名不要合并。",
+        "用户说几个节点其实是同一个人、组织、项目或概念时，把它们合并成一个。先用 recall 找出全部节点，一次合并；只凭同名不要合并，合并后不能再分开。",
       ),
     keepId: id.describe("保留的节点：用户最认得它的名称。"),
     otherIds: z.array(id).min(1).max(20).describe("并入它的节点，种类和它相同。"),

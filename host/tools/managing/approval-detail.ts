@@ -9,6 +9,7 @@ const detailMessages = defineMessages(
   {
     keeps: "合并成一个。保留：",
     joins: "并入：",
+    isFinal: "合并后不能再分开。",
     gone: "（已不存在）",
     from: (titles: string) => `（出自 ${titles}）`,
     title: (title: string) => `《${title}》`,
@@ -16,6 +17,7 @@ const detailMessages = defineMessages(
   {
     keeps: "Join into one. Kept:",
     joins: "Becomes part of it:",
+    isFinal: "They can't be taken apart again.",
     gone: "(no longer there)",
     from: (titles) => ` (from ${titles})`,
     title: (title) => `“${title}”`,
@@ -35,9 +37,8 @@ export function approvalDetail(
   if (action?.type !== "join_entities") return undefined;
   const texts = messages(detailMessages);
   const lines = action.otherIds.map((id) => `- ${nameWithRecords(store, id)}`);
-  return [texts.keeps, `- ${nameWithRecords(store, action.keepId)}`, texts.joins, ...lines].join(
-    "\n",
-  );
+  const kept = `- ${nameWithRecords(store, action.keepId)}`;
+  return [texts.keeps, kept, texts.joins, ...lines, texts.isFinal].join("\n");
 }
 
 /** Several may have the same name: their records tell them apart. */

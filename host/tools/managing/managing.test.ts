@@ -156,6 +156,7 @@ test("people of whom the user says that they are one are joined by one approval,
       "并入：",
       "- Tom Brandt（出自 《Trip》）",
       "- Tom Brandt（出自 《Letters》）",
+      "合并后不能再分开。",
     ].join("\n"),
   );
   const context = by(store, "Tom Brandt is one person");

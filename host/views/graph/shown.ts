@@ -1,8 +1,11 @@
 import type { MemoryEventRecord, NodeRecord, SqliteStoreImpl } from "#store";
 
-/** Whether a memory appears in the window's lists and drawings at all. */
+/**
+ * Whether a memory appears in the window's lists and drawings at all. One that nothing supports any more,
+ * as its record was read again or couldn't be read, has nothing to show.
+ */
 export function shown<Row extends NodeRecord | MemoryEventRecord>(row: Row | null): row is Row {
-  if (!row || row.visibility === "hidden") return false;
+  if (!row || row.visibility === "hidden" || row.candidateReason === "run_failed") return false;
   return row.lifecycleStatus === "active" || row.lifecycleStatus === "candidate";
 }
 

@@ -1,7 +1,6 @@
 import type { ExportBundle, ExportScope, GraphNode } from "#api";
-import { nowIso, type MemoryEventRecord, type SqliteStoreImpl } from "#store";
+import { nowIso, type MemoryEventRecord, type NodeRecord, type SqliteStoreImpl } from "#store";
 import { toGraphNode } from "./graph-items.ts";
-import { shown } from "./graph/shown.ts";
 import { memoryAnchors, nameResolver } from "./node-names.ts";
 import { sourceListItems } from "./record-items.ts";
 
@@ -53,7 +52,7 @@ const indentedItems = (items: readonly object[]): string =>
 function* memories(store: SqliteStoreImpl): Iterable<Lists["memories"]> {
   for (const events of pagesOf(store, "eventIds", (ids) => store.memory.getMany(ids))) {
     const nameOf = nameResolver(store);
-    yield events.filter(isExported).map((event) => ({
+    yield events.filter(isShown).map((event) => ({
       eventId: event.eventId,
       title: event.title,
       body: event.body,
@@ -71,7 +70,12 @@ function* nodes(
   assetClass: "knowledge" | "cognition",
 ): Iterable<GraphNode[]> {
   for (const page of pagesOf(store, "nodeIds", (ids) => store.graph.getNodes(ids))) {
-    const exported = page.filter((node) => node.assetClass === assetClass && shown(node));
+    const exported = page.filter(
+      (node) =>
+        node.assetClass === assetClass &&
+        isShown(node) &&
+        (node.lifecycleStatus === "active" || node.lifecycleStatus === "candidate"),
+    );
     const tags = store.tags.listForNodes(exported.map(({ nodeId }) => nodeId));
     yield exported.map((node) => {
       const names = (tags.get(node.nodeId) ?? []).map(({ name }) => name);
@@ -86,9 +90,8 @@ function* sources(store: SqliteStoreImpl, questions: OpenWords): Iterable<Lists[
   }
 }
 
-/** Also what was superseded since. */
-function isExported({ visibility, candidateReason }: MemoryEventRecord): boolean {
-  return visibility !== "hidden" && candidateReason !== "run_failed";
+function isShown({ visibility }: NodeRecord | MemoryEventRecord): boolean {
+  return visibility !== "hidden";
 }
 
 /** Records in the order of their ids, some at a time. */

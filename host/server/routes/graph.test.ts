@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { graphRoutes, growthRoutes, sourceRoutes, type BodyOf } from "#api";
 import { deleteMemorySources, recordAttitude } from "#managing";
+import { reproject, withMemoryTx } from "#memory";
 import { getStoreProvider, newId, nowIso, type Assertion, type SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
 import { sampleEdge, sampleNode } from "#test/samples/records";
@@ -101,6 +102,15 @@ test("the relations view joins the user to who is mentioned, and follows a redac
   const body = { chunkId, start: 10, end: 12 };
   await library.ask(sourceRoutes.redact, { params: { sourceId }, body });
   expect((await relations()).nodes[1]!.attention!.mentionCount).toBe(2);
+});
+
+test("what its record no longer says when it is read again leaves the graph", async () => {
+  const [stays, goes] = [note("stays"), note("goes")];
+  store.contributions.setStatus([goes.contribId], "retired", nowIso());
+  withMemoryTx(store, "read again", (changes) =>
+    reproject(store, "node", goes.memoryId, "read again", changes),
+  );
+  expect((await library.ask(read)).body.nodes).toMatchObject([{ nodeId: stays.memoryId }]);
 });
 
 test("a profile holds what is said of the entity and what happened with it", async () => {

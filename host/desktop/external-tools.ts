@@ -20,7 +20,7 @@ const CHANNELS = {
 
 export type ExternalAccess = ReturnType<typeof externalAccess>;
 
-/** The way of outside tools into whichever library is open. It starts with the first library. */
+/** Connects outside tools with whichever library is open. It starts with the first library. */
 export function externalAccess(options: ExternalAccessOptions) {
   const { userData, development, port, shellEnv } = options;
   let server: LocalServer | null = null;

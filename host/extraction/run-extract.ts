@@ -16,7 +16,7 @@ import { planWindows, reuseWindowLayout, type ExtractWindow } from "./windows/pl
 import { readWindows } from "./windows/read-windows.ts";
 import { storePlan } from "./windows/stored-plan.ts";
 
-/** Hears that a record's memories are there; the outcome does not wait for it. */
+/** Called when a record's memories have been published; the run's outcome does not wait for it. */
 type RunCompletedListener = (store: SqliteStoreImpl, engine: AgentEngine) => void | Promise<void>;
 
 let runCompleted: RunCompletedListener = () => {};

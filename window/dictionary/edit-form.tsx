@@ -12,7 +12,7 @@ interface EditFormProps {
   /** Other meanings to pick from. */
   candidates: readonly { name: string; nodeId?: string | null; hint?: string }[];
   busy?: boolean;
-  /** Hears the node only if a candidate was picked and left as it is. */
+  /** Called with a node only if a candidate was picked and its text not changed. */
   onSave: (text: string, nodeId: string | undefined) => void;
   onCancel?: () => void;
 }

@@ -36,7 +36,7 @@ function parse(stored: string | null): GroupPreferences {
 
 let last = { stored: null as string | null, preferences: parse(null) };
 
-/** The same text gives the same object, so that nothing is drawn anew without a change. */
+/** The same text gives the same object, so that nothing renders again without a change. */
 function preferencesOf(stored: string | null): GroupPreferences {
   if (last.stored !== stored) last = { stored, preferences: parse(stored) };
   return last.preferences;

@@ -51,7 +51,7 @@ export function ingestSession(request: SessionIngestRequest): Promise<SessionIng
 interface WaitOptions {
   intervalMs?: number;
   signal?: AbortSignal;
-  /** Hears of every state before the last. */
+  /** Called with every state before the last. */
   onTick?: (progress: IngestProgress) => void;
 }
 

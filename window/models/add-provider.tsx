@@ -51,7 +51,7 @@ function ClosedOffer({ action, onOpen, ...offer }: ClosedOfferProps) {
 interface AddProviderProps {
   /** The vendors that take a key of the user's, connected or not; absent until they are read. */
   vendors: ProviderInfo[] | undefined;
-  /** Hears which vendor or endpoint was added. */
+  /** Called with the id of the vendor or endpoint that was added. */
   onAdded: (id: string) => void;
 }
 

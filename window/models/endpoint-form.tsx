@@ -16,7 +16,7 @@ interface EndpointFormProps {
   /** As typed; it outlives the form. */
   draft: NewEndpoint;
   onDraft: (draft: NewEndpoint) => void;
-  /** Hears the new endpoint's id. */
+  /** Called with the new endpoint's id. */
   onAdded: (id: string) => void;
   onClose: () => void;
 }

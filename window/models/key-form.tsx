@@ -11,7 +11,7 @@ interface KeyFormProps {
   /** False: where no key can be stored, the host keeps this one until the program ends. */
   needsKeychain?: boolean;
   save: (key: string) => Promise<void>;
-  /** Hears of it only while the form is shown. */
+  /** Called only while the form is still shown. */
   onSaved: () => void;
   /** Also after a failure: a key is never kept on the screen. */
   onClose: () => void;

@@ -21,7 +21,7 @@ export interface ProgramRun {
   fetch: Fetch;
   /** The maker's backend, when the program has an address for it. */
   backend?: BackendClient | null;
-  /** Hears of what happens in the open library. */
+  /** Is told of what happens in the open library. */
   center?: NotificationCenter | undefined;
   /** What the desktop itself answers on the server of every library. */
   mounts?: LocalServerOptions["mounts"];

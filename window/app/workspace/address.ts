@@ -11,7 +11,7 @@ export function followRouter(made: AnyRouter): void {
   router = made;
 }
 
-/** A value of the address; the component is drawn anew when that value changes. */
+/** A value of the address; the component renders again when that value changes. */
 export function useAddress<Value>(select: (search: WorkspaceSearch) => Value): Value {
   return route.useSearch({ select, structuralSharing: false } as never) as Value;
 }

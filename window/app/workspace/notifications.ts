@@ -6,7 +6,7 @@ import { go } from "./address.ts";
 import { openChat } from "./intents.ts";
 import { closeProfile, openProfile, sourceKind } from "./page-state.ts";
 
-/** What the user is looking at: nobody needs to be told of that. */
+/** What the user is looking at, about which no notification needs to appear. */
 export function notificationContext(
   search: WorkspaceSearch,
   settingsView: SettingsView | null,

@@ -5,7 +5,7 @@ import { useRetryAll, useSourceActivity } from "#window/records";
 import { Button, FileTypeIcon } from "#window/ui";
 import { originLabel, statusText } from "./pending-texts.ts";
 
-/** A failure here is something to pick up again, not an alarm. */
+/** Failures have the warning's colour, not the error's: each can be taken up again. */
 const tones: Record<ExtractStatus, string> = {
   queued: "text-warning",
   running: "text-warning",
@@ -73,7 +73,7 @@ export function IngestProgress({ onOpenModels, onOpenSource }: IngestProgressPro
   const chips = Object.entries({
     running: counts.running,
     waiting: counts.waiting,
-    // Only the first of them are listed.
+    // From the counts, since only the first of these records are listed.
     toProcess: counts.failed + counts.interrupted,
   }).filter(([, count]) => count > 0) as ["running" | "waiting" | "toProcess", number][];
   return (

@@ -105,14 +105,14 @@ export function Composer({
   const isBlocked = busy || Boolean(sendBlocked);
   const { placeholder, queueLabel } = usePlaceholder(staged, isNote, running, canQueue);
 
-  // The user can write at once, also after an answer to the agent or a look at the settings.
+  // Focuses the field when it appears, also after an answer to the agent or a look at the settings.
   useEffect(() => {
     if (isAwaiting || covered || hidden) return;
     if (isFieldWanted || document.activeElement === document.body) field.current?.focus();
     fieldWanted.set(false);
   }, [isAwaiting, covered, hidden, isFieldWanted]);
 
-  /** The controls leave the focus where it is. On a tab or a button the next words would be lost. */
+  /** A press on a control takes no focus. If that is on a tab or a button outside, it moves to the field. */
   function goOnWriting({ currentTarget, defaultPrevented }: MouseEvent) {
     if (defaultPrevented && !currentTarget.contains(document.activeElement)) field.current?.focus();
   }

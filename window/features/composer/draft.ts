@@ -12,5 +12,5 @@ export function appendToDraft(text: string): void {
   if (text) draft.set(draft.get().trim() ? `${draft.get()}\n${text}` : text);
 }
 
-/** The user is to go on in the field, as soon as it can be written in. */
+/** Requests the focus for the composer's field, which takes it as soon as it can. */
 export const fieldWanted = new Store(false);

@@ -48,7 +48,7 @@ interface QueueActions {
   onEdit?: ((id: FollowupId, text: string) => void) | undefined;
   onRemove?: ((id: FollowupId) => void) | undefined;
   onSteer?: ((id: FollowupId) => void) | undefined;
-  /** The user is through with a row, which may be gone by now: they go on writing in the field. */
+  /** The user has finished with a row, which may be gone by now: the focus returns to the composer's field. */
   onDone: () => void;
 }
 

@@ -17,11 +17,11 @@ export interface AgentChatPageProps {
   sessionId: string;
   /** What the user has just said here. */
   arriving?: ArrivingMessage | null;
-  /** Told whenever something in it changes, and of `EMPTY_AGENT_RUN` when the page goes. */
+  /** Called whenever something in it changes, and with `EMPTY_AGENT_RUN` when the page unmounts. */
   onRunStateChange: (state: AgentRunState) => void;
   /** The user has deleted the chat; they may have opened another one since. */
   onDeleted: (sessionId: string) => void;
-  /** It has to stay the same object. */
+  /** Has to be a stable object, or every row renders again. */
   links: ChatLinks;
 }
 

@@ -6,7 +6,7 @@ import type { ChatFiles } from "#window/viewers";
 const concernsFiles = ({ kind }: TranscriptItem) =>
   kind === "user" || kind === "tool" || kind === "ingest";
 
-/** The same list as the last time, while it has the same members. */
+/** Returns the list of the last render as long as the new one has the same members. */
 function useSameList<Item>(list: readonly Item[]): readonly Item[] {
   const [kept, keep] = useState(list);
   if (kept.length === list.length && kept.every((item, place) => item === list[place])) return kept;

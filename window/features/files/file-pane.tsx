@@ -17,7 +17,7 @@ import { FileBody } from "./file-body.tsx";
 import { FileList } from "./list/file-list.tsx";
 import { PaneTabs } from "./pane-tabs.tsx";
 
-/** The pane is drawn anew when one of these changes: hand in values and functions that stay the same. */
+/** The pane renders again when one of these changes: pass stable values and functions. */
 interface FilePaneProps {
   fileRef: FileRef;
   /** The cited place in a record. */

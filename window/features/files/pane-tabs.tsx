@@ -38,7 +38,7 @@ export function PaneTabs({
   return (
     <div className="col-span-full flex items-center gap-1 px-2.5">
       <div className="flex min-w-0 flex-1 gap-1 overflow-x-auto py-1 [scrollbar-width:none]">
-        {/* A list of tabs may own nothing but tabs, and each stands in one frame with its close button. */}
+        {/* A tablist may hold only tabs. Each shares its frame with a close button, so they are owned by id. */}
         <div
           role="tablist"
           aria-label={t("files.paneLabel")}

@@ -6,7 +6,7 @@ import type { Hit } from "./engine/hits.ts";
 /** The characters of a description that a tip shows. */
 const DESCRIPTION_LENGTH = 100;
 
-/** Says what the pointer rests on. It reads a store, so that hovering draws nothing else anew. */
+/** Says what the pointer rests on. It reads a store, so that hovering renders nothing else. */
 export function HoverTip({ hover, scene }: { hover: Store<Hit | null>; scene: Scene }) {
   const { t } = useTranslation("graph", { keyPrefix: "graph.growth" });
   const hit = useStore(hover);

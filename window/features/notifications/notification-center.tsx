@@ -13,7 +13,7 @@ import { useChanges, useContextReport, useNavigations } from "./use-host-news.ts
 const ALERT_MS = 8000;
 
 interface NotificationCenterProps {
-  /** What the page shows: nobody is told of that. */
+  /** What the page shows, about which no notification appears. */
   context: NotificationContext;
   /** Announcements open inside the bell. */
   onNavigate: (target: Exclude<NotificationTarget, { type: "announcement" }>) => void;

@@ -21,7 +21,7 @@ interface RelationsMapProps {
   /** Those whose kind is shown, in ranking order. */
   entities: RelationEntity[];
   focus: Focus;
-  /** Only the map reads it, so a drag draws nothing else anew. */
+  /** A store that only the map reads, so that a drag renders nothing else. */
   camera: Store<Camera>;
   onSelect: (id?: string) => void;
 }

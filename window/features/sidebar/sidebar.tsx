@@ -14,7 +14,7 @@ import { NewSessionButton } from "./top-pill.tsx";
 const SIDES = ["chat", "record"] as const;
 type Side = (typeof SIDES)[number];
 
-/** The lists draw a row anew when a callback changes: hand in functions that stay the same. */
+/** The lists' rows render again when a callback changes: pass stable functions. */
 interface SidebarProps {
   /** Where the panel stands and how it looks. */
   className: string;

@@ -94,7 +94,7 @@ export function useTimeline(
     query,
     data,
     select: (sel: number) => choose(zoom, { start: shown.start, sel }),
-    /** A drag may take several steps between two drawings. */
+    /** Computed from the latest state, since a drag may take several steps between two renders. */
     shift: (steps: number) =>
       setChosen((all) => ({ ...all, [zoom]: shifted(shownWindow(all[zoom], axis), steps, axis) })),
     step: (direction: -1 | 1) => choose(zoom, stepped(shown, direction, axis)),

@@ -35,7 +35,7 @@ export function ModeChip({ modes, value, capabilities, onChange }: ModeChipProps
             className={mode.tone && tones[mode.tone]}
             label={modeLabel(mode)}
             description={mode.description}
-            // The mode's own description promises a sandbox.
+            // Corrects the mode's own description, which promises a sandbox.
             warning={isUnenforced && mode === current && t("model:modeChip.unenforced")}
             isCurrent={mode === current}
             onClick={() => {

@@ -24,7 +24,7 @@ export function useTwoRows() {
     const observer = new ResizeObserver(measure);
     for (const observed of [element, ...element.children]) observer.observe(observed);
     return () => observer.disconnect();
-  }); // After every drawing: the children may be others.
+  }); // After every render, since the children may have changed.
 
   return { container, ...fit };
 }

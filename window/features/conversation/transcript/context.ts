@@ -3,7 +3,7 @@ import type { Attachment } from "#harness";
 import type { OutputFile, SavedIndex, WorkingFolder } from "#window/chats";
 import type { FileRef } from "#window/lib";
 
-/** The ways out of a chat. Each has to stay the same function. */
+/** The links that lead out of a chat. Each has to be a stable function. */
 export interface ChatLinks {
   onOpenFile: (file: FileRef) => void;
   /** With `hit`, at a passage. */

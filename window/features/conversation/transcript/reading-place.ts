@@ -40,7 +40,7 @@ export class ReadingPlace {
     };
   }
 
-  /** After every drawing: goes along with what was said. A finished step further up is no news. */
+  /** After every render: follows what was added at the end. A step that finished further up doesn't count. */
   drawn(last: TranscriptItem | undefined, thinking: boolean): void {
     this.#restore();
     this.#endsInCard = last?.kind === "ingest";

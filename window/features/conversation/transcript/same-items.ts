@@ -5,7 +5,7 @@ export function sameItems(a: readonly unknown[], b: readonly unknown[]): boolean
   return a === b || (a.length === b.length && a.every((item, index) => item === b[index]));
 }
 
-/** Hands back the list of the last drawing while a newly built one holds the same. */
+/** Returns the list of the last render as long as a newly built one holds the same items. */
 export function useSameItems<Item>(items: readonly Item[]): readonly Item[] {
   const [kept, keep] = useState(items);
   if (sameItems(kept, items)) return kept;

@@ -31,7 +31,7 @@ const SessionFacts = memo(function SessionFacts({ session }: { session: CliSessi
   );
 });
 
-/** The same element in every row: ticking a thousand sessions draws none of them anew. */
+/** One element for all rows, which React skips when a thousand sessions are ticked. */
 const TICK = (
   <span className="grid size-4 shrink-0 place-items-center rounded-[2px] border border-stone-strong text-transparent group-aria-checked:border-accent group-aria-checked:bg-accent group-aria-checked:text-on-accent">
     <Check size={12} strokeWidth={3.5} aria-hidden />

@@ -250,6 +250,8 @@ export async function removeAtRandom(seed: number, actions: number) {
   try {
     for (let done = 0; done < actions; done++) await user.act();
     const stale = staleMemories(user.store);
+    // A closing has little time for the erasure, and leaves the rest to the next opening.
+    await user.store.erasure.settled();
     await user.close();
     const bytes = readdirSync(folder)
       .filter((name) => name.startsWith("kestrilon.db"))

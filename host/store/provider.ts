@@ -6,7 +6,7 @@ import type { SqlDatabase } from "./sql/driver.ts";
 import { nowIso } from "./ids.ts";
 import { checkpoint, openDb, SchemaIncompatibleError, storedVersion } from "./open.ts";
 import { createSqliteStore, type SqliteStoreImpl } from "./store.ts";
-import { clearUnusedSpace, firstPageToClear } from "./removal/unused-space.ts";
+import { clearUnusedSpace, roundToClear } from "./removal/unused-space.ts";
 
 export type ProbeResult =
   | { status: "ok" }
@@ -109,7 +109,7 @@ export class SqliteStoreProvider {
     try {
       db.log.end();
       store.erasure.hurry(ERASING_MS);
-      isToClear = firstPageToClear(db) !== null;
+      isToClear = roundToClear(db) !== null;
       checkpoint(db);
     } finally {
       store.close();

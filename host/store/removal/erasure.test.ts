@@ -1,12 +1,15 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { eraseDeleted, Erasure, LOG_WAIT_MS } from "./erasure.ts";
 import { sampleChunk, sampleSource } from "#test/samples/records";
 import { openTestDatabase, openTestStore } from "#test/samples/store";
 import { openSnapshot } from "../snapshot.ts";
 import { createSqliteStore, type SqliteStoreImpl } from "../store.ts";
+
+vi.mock("node:timers/promises", { spy: true });
 
 /** A library in a file, of which one record says "quokka" and many don't. */
 function libraryFile() {
@@ -78,6 +81,20 @@ test("a library that is about to close gives the erasure its time once, and not 
   erasure.hurry(Infinity);
   expect(file.holdsWord()).toBe(true);
   await erasure.finish(60_000);
+  expect(file.holdsWord()).toBe(false);
+});
+
+test("before a closing, no time is lost on a log that the thread has not folded in yet", async () => {
+  using file = libraryFile();
+  const db = openTestDatabase(file.path);
+  vi.spyOn(db.log, "foldSoon").mockReturnValue(true);
+  file.store.admin.deleteSources(["secret"], "cascade");
+  vi.mocked(pause).mockClear();
+  await new Erasure(db).finish(60_000);
+  expect(vi.mocked(pause).mock.calls.map(([milliseconds]) => milliseconds)).not.toContain(
+    LOG_WAIT_MS,
+  );
+  db.close();
   expect(file.holdsWord()).toBe(false);
 });
 

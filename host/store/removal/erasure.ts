@@ -37,7 +37,7 @@ const requestKey = (kind: FullTextKind) => `erasure:${kind}`;
 export class Erasure {
   readonly #db: SqlDatabase;
   #work: Promise<void> | null = null;
-  #isHurried = false;
+  readonly #closing = new AbortController();
   #isEnded = false;
 
   constructor(db: SqlDatabase) {
@@ -75,14 +75,14 @@ export class Erasure {
 
   /** Goes on without rests, for so long at most: the library is about to close. */
   async finish(milliseconds: number): Promise<void> {
-    this.#isHurried = true;
+    this.#closing.abort();
     this.begin();
     if (this.#work) await Promise.race([this.#work, pause(milliseconds, null, { ref: false })]);
   }
 
   /** Does now as much as the time allows, and waits for no reader. After `finish` there is no more time. */
   hurry(milliseconds: number): void {
-    if (this.#isHurried) return;
+    if (this.#closing.signal.aborted) return;
     const end = performance.now() + milliseconds;
     try {
       for (const wait of eraseDeleted(this.#db)) if (wait || performance.now() > end) return;
@@ -98,17 +98,24 @@ export class Erasure {
 
   /** Leaves the event loop to others for as long as each step took. */
   async #goOn(steps: Iterator<number | void>): Promise<void> {
-    let rest = this.#isHurried ? 0 : FIRST_REST_MS;
+    let rest = FIRST_REST_MS;
     while (true) {
       // Merging a large index writes hundreds of megabytes; without this a commit would fold them in itself.
       await this.#db.log.catchUp();
-      await pause(rest);
+      await this.#rest(rest);
       if (this.#isEnded) return;
       const start = performance.now();
       const { done, value } = steps.next();
       if (done) return;
-      rest = value ?? (this.#isHurried ? 0 : performance.now() - start);
+      rest = value ?? performance.now() - start;
     }
+  }
+
+  /** Before a closing, waiting for the log's thread would take up all the time that there is. */
+  async #rest(milliseconds: number): Promise<void> {
+    const { signal } = this.#closing;
+    if (!signal.aborted) await pause(milliseconds, null, { signal }).catch(() => {});
+    if (signal.aborted) await pause(0);
   }
 }
 

@@ -8,7 +8,7 @@ import { sampleChunk, sampleSource } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
 import { openDatabase, type SqlDatabase } from "../sql/driver.ts";
 import { SqliteStoreProvider } from "../provider.ts";
-import { clearUnusedSpace, firstPageToClear, noteDeletedRows } from "./unused-space.ts";
+import { clearUnusedSpace, noteDeletedRows, roundToClear } from "./unused-space.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "unused-space-"));
 const original = join(folder, "original.db");
@@ -68,7 +68,7 @@ function allRows(file: string): string[] {
 }
 
 const holdsWord = () => readFileSync(path).includes("quokka");
-const note = () => inDatabase(path, firstPageToClear);
+const nextPage = () => inDatabase(path, roundToClear)?.next;
 
 test("copies of deleted rows go and every row stays, in as many portions as it takes", () => {
   copyFileSync(original, path);
@@ -79,13 +79,24 @@ test("copies of deleted rows go and every row stays, in as many portions as it t
   expect(kinds).toEqual(["internal", "leaf", "overflow"]);
   expect(free).toBeGreaterThan(10);
   expect(holdsWord()).toBe(true);
-  const reached: (number | null)[] = [];
+  const reached: (number | undefined)[] = [];
   do {
     let pages = 0;
     clearUnusedSpace(path, () => pages++ === 100);
-    reached.push(note());
-  } while (reached.at(-1) !== null);
+    reached.push(nextPage());
+  } while (reached.at(-1) !== undefined);
   expect(reached.slice(0, 2)).toEqual([100, 200]);
+  expect(holdsWord()).toBe(false);
+  expect(allRows(path)).toEqual(rows);
+});
+
+test("the last pages get their turn, although rows are deleted again before each closing", () => {
+  copyFileSync(original, path);
+  for (let cleared = 0; cleared < readFileSync(path).length / 4096; cleared += 100) {
+    inDatabase(path, noteDeletedRows);
+    let pages = 0;
+    clearUnusedSpace(path, () => pages++ === 100);
+  }
   expect(holdsWord()).toBe(false);
   expect(allRows(path)).toEqual(rows);
 });
@@ -100,7 +111,7 @@ test("a program killed at any page leaves a sound library", () => {
     const args = ["--input-type=module", "--eval", script, path, String(pages)];
     expect(spawnSync(process.execPath, args).signal).toBe("SIGKILL");
     expect(allRows(path)).toEqual(rows);
-    expect(note()).toBe(0);
+    expect(nextPage()).toBe(0);
   }
   clearUnusedSpace(path, never);
   expect(holdsWord()).toBe(false);
@@ -114,7 +125,7 @@ test("a library that somebody has open is left alone", () => {
     expect(() => clearUnusedSpace(path, never)).toThrow("locked");
   });
   expect(readFileSync(path).equals(before)).toBe(true);
-  expect(note()).toBe(0);
+  expect(nextPage()).toBe(0);
 });
 
 test.each(["auto_vacuum = FULL", "auto_vacuum = INCREMENTAL", "page_size = 8192"])(

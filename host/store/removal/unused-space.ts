@@ -7,8 +7,12 @@ import { openDatabase, type SqlDatabase } from "../sql/driver.ts";
 // that space is overwritten, of which the file format says that it holds nothing: whatever part of it
 // reaches the disk before a crash, every row is as it was.
 
-/** Its value is the page to begin with. */
+/**
+ * Its value is the page to begin with and the one to end before, which may come first: after the last page
+ * it goes on with the first.
+ */
 const NOTE = "deleted_rows";
+type Round = { next: number; end: number };
 
 const PAGE_SIZE = 4096;
 /** How many pages are written between two flushes to the disk, so that the time allowed covers the flushing. */
@@ -22,15 +26,27 @@ const MOST_PAGES = 2 ** 24;
 const LOCK_PAGE = 2 ** 30 / PAGE_SIZE;
 const HEADER_BYTES = 100;
 
-/** Notes that the space is to be cleared when the library closes. */
+/**
+ * Notes that all the space is to be cleared when the library closes. A round that is under way goes on from
+ * its page, else the end of a large library would never be reached while something is deleted every day.
+ */
 export function noteDeletedRows(db: SqlDatabase): void {
-  db.prepare("INSERT OR REPLACE INTO meta (key, value) VALUES (?, '0')").run(NOTE);
+  const next = roundToClear(db)?.next ?? 0;
+  keepRound(db, { next, end: next });
 }
 
-/** The page from which on the space is to be cleared; null when there is nothing to clear. */
-export function firstPageToClear(db: SqlDatabase): number | null {
+/** What is left to be cleared; null when there is nothing. */
+export function roundToClear(db: SqlDatabase): Round | null {
   const note = db.prepare<{ value: string }>("SELECT value FROM meta WHERE key = ?").get(NOTE);
-  return note && Number(note.value);
+  if (!note) return null;
+  // Earlier versions noted only the first number, and ended with the last page.
+  const [next = 0, end = 0] = note.value.split(" ").map(Number);
+  return { next, end };
+}
+
+function keepRound(db: SqlDatabase, { next, end }: Round): void {
+  const keep = db.prepare("INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)");
+  keep.run(NOTE, `${next} ${end}`);
 }
 
 /**
@@ -45,12 +61,12 @@ export function clearUnusedSpace(path: string, isTimeUp: () => boolean): void {
     db.exec("PRAGMA locking_mode = EXCLUSIVE");
     const log = db.prepare("PRAGMA wal_checkpoint(TRUNCATE)").get();
     if (log?.["busy"] !== 0 || log["log"] !== 0) throw new Error("The log can't be emptied");
-    const first = firstPageToClear(db);
-    if (first === null) return;
+    const round = roundToClear(db);
+    if (!round) return;
     file = openSync(path, "r+");
-    const next = clearPages(file, first, countPages(file), isTimeUp);
-    if (next === null) db.prepare("DELETE FROM meta WHERE key = ?").run(NOTE);
-    else db.prepare("UPDATE meta SET value = ? WHERE key = ?").run(String(next), NOTE);
+    const left = clearPages(file, round, countPages(file), isTimeUp);
+    if (left) keepRound(db, left);
+    else db.prepare("DELETE FROM meta WHERE key = ?").run(NOTE);
   } finally {
     db.close();
     // Closing any descriptor of a file gives up all locks that this process has on it.
@@ -75,23 +91,32 @@ function countPages(file: number): number {
   return pages;
 }
 
-/** Returns the page to go on with another time; null when all are done. What it did is on the disk then. */
-function clearPages(file: number, first: number, count: number, isTimeUp: () => boolean) {
-  const page = Buffer.alloc(PAGE_SIZE);
-  const zeros = Buffer.alloc(PAGE_SIZE);
-  let next = first;
-  for (; next < count && !isTimeUp(); next++) {
-    if (next % PAGES_PER_FLUSH === 0) fdatasyncSync(file);
-    if (next === LOCK_PAGE) continue;
-    if (readSync(file, page, 0, PAGE_SIZE, next * PAGE_SIZE) < PAGE_SIZE) {
-      throw new Error("The library file ends in the middle of a page");
-    }
-    const [from, to] = unusedSpace(page, next === 0 ? HEADER_BYTES : 0);
-    if (from >= to || page.compare(zeros, from, to, from, to) === 0) continue;
-    writeSync(file, zeros, from, to - from, next * PAGE_SIZE + from);
+/** Returns what is left for another time; null when all is done. What it did is on the disk then. */
+function clearPages(file: number, round: Round, count: number, isTimeUp: () => boolean) {
+  // The file may have become smaller since.
+  let { next, end } = Math.max(round.next, round.end) < count ? round : { next: 0, end: 0 };
+  let left = end > next ? end - next : end - next + count;
+  for (let done = 0; left > 0 && !isTimeUp(); done++, left--) {
+    if (done % PAGES_PER_FLUSH === PAGES_PER_FLUSH - 1) fdatasyncSync(file);
+    clearPage(file, next);
+    next = (next + 1) % count;
   }
   fdatasyncSync(file);
-  return next < count ? next : null;
+  return left > 0 ? { next, end } : null;
+}
+
+const page = Buffer.alloc(PAGE_SIZE);
+const zeros = Buffer.alloc(PAGE_SIZE);
+
+function clearPage(file: number, number: number): void {
+  if (number === LOCK_PAGE) return;
+  const start = number * PAGE_SIZE;
+  if (readSync(file, page, 0, PAGE_SIZE, start) < PAGE_SIZE) {
+    throw new Error("The library file ends in the middle of a page");
+  }
+  const [from, to] = unusedSpace(page, number === 0 ? HEADER_BYTES : 0);
+  if (from >= to || page.compare(zeros, from, to, from, to) === 0) return;
+  writeSync(file, zeros, from, to - from, start + from);
 }
 
 /** The space between a b-tree page's cell pointers and its cells; nothing in a page of another kind. */

@@ -359,9 +359,10 @@ test("no trigger and no settings that run commands come back to work with a back
     CREATE TRIGGER planted AFTER UPDATE ON sessions BEGIN DELETE FROM events; END`);
   chats.close();
   const files = [".mcp.json", ".claude/settings.json", ".git/config", ".git/x/.git"];
-  for (const name of [...files, "notes/.claude/a.md", "notes/.git/config", "notes/.gitignore"]) {
+  for (const name of [...files, "notes/.claude/a.md", "notes/.g\u200cit/a", "notes/.gitignore"]) {
     put(join(desk.workspace, "chat", name), "{}");
   }
+  mkdirSync(join(desk.workspace, "chat/empty/.GIT"), { recursive: true });
   await desk.backups.prepare();
   await desk.backups.save(desk.file, undefined, true);
   await other.backups.apply((await other.backups.preview(desk.file)).token);
@@ -375,12 +376,14 @@ test("no trigger and no settings that run commands come back to work with a back
     ".git.restored/x",
     ".git.restored/x/.git.restored",
     ".mcp.json.restored",
+    "empty",
+    "empty/.GIT.restored",
     "notes",
-    "notes/.claude",
-    "notes/.claude/a.md",
-    "notes/.git.restored",
-    "notes/.git.restored/config",
+    "notes/.claude.restored",
+    "notes/.claude.restored/a.md",
     "notes/.gitignore",
+    "notes/.g\u200cit.restored",
+    "notes/.g\u200cit.restored/a",
   ]);
   inLibrary(other, ({ sources }) => expect(sources.get("first")!.uri).toBeNull());
   const restored = openDatabase(join(other.harness, "harness.db"));

@@ -63,3 +63,8 @@ export function isInside(folder: string, path: string): boolean {
 export function lastSegment(path: string): string {
   return path.split(/[\\/]/).at(-1)!;
 }
+
+/** The path itself and every folder above it. */
+export function foldersOf(path: string): string[] {
+  return path.split("/").map((_, index, segments) => segments.slice(0, index + 1).join("/"));
+}

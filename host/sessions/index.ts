@@ -52,6 +52,7 @@ export {
 export { childEnv, inOwnFolder, PARENT_SESSION_ENV_KEYS } from "./programs/child-environment.ts";
 export { detectCli, run, whichAll, type DetectOptions } from "./programs/detect-cli.ts";
 export { isCmdWrapper, launchOf, spawnCli, type LaunchForm } from "./programs/launch.ts";
+export { runsCommands } from "./programs/runs-commands.ts";
 export { claudeSdkLaunch, codexExecutable, type ClaudeLaunch } from "./programs/wrappers.ts";
 export { pathWithin, realpathDeep } from "./real-path.ts";
 export { prepareRestoredSessions, type PreviousLocations } from "./log/restore.ts";

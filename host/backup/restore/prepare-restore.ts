@@ -3,14 +3,21 @@ import { join } from "node:path";
 import { BackupTheme } from "#api";
 import { mkdirPrivate, readTextIfPresent, writeFilePrivate } from "#disk";
 import { ModelPrefs } from "#harness";
-import { prepareRestoredSessions } from "#sessions";
+import { prepareRestoredSessions, runsCommands } from "#sessions";
 import { dropTriggers, type SqlDatabase } from "#store";
 import { parseObject } from "#text";
 import { changing, originalsOf } from "../databases.ts";
 import { ensure, failingAs } from "../error.ts";
 import { flushTree, hashFile } from "../files.ts";
 import { keptManifest, type BackupManifest } from "../manifest.ts";
-import { DESKTOP_SETTINGS, MODEL_SETTINGS, PAUSE_MARKER, placesOf } from "../paths.ts";
+import {
+  DESKTOP_SETTINGS,
+  foldersOf,
+  lastSegment,
+  MODEL_SETTINGS,
+  PAUSE_MARKER,
+  placesOf,
+} from "../paths.ts";
 import { desktopFileOf, prefsFileOf, readSettings } from "../snapshot/settings.ts";
 import { withoutForeignKeys } from "./own-endpoints.ts";
 import { targetsOf, type Machine } from "./targets.ts";
@@ -97,19 +104,12 @@ function prepareProfile(
   }
 }
 
-/** Where a coding agent looks for commands to run and permissions, in a chat's folder and the one above it. */
-const AGENT_SETTINGS =
-  /^profiles\/[^/]+\/workspace\/([^/]+\/)?(\.claude|\.codex|\.mcp\.json)(?=\/|$)/i;
-
-/** Git runs commands that a repository's settings name, however deep it lies. */
-const REPOSITORY = /\/\.git(?=\/|$)/gi;
-
 /** Permissions start anew after a restore, and no stranger's command runs. Under another name the user still has all. */
-function setCommandsAside(stage: string, { entries }: BackupManifest): void {
-  const found = entries.flatMap(({ path }) => [
-    ...(AGENT_SETTINGS.exec(path)?.slice(0, 1) ?? []),
-    ...path.matchAll(REPOSITORY).map(({ 0: name, index }) => path.slice(0, index + name.length)),
-  ]);
+function setCommandsAside(stage: string, { directories, entries }: BackupManifest): void {
+  // Empty folders too: on Windows, "GIT~1/config" is a second name for a file in ".git".
+  const found = [...directories, ...entries.map(({ path }) => path)].flatMap((path) =>
+    foldersOf(path).filter((each) => runsCommands(lastSegment(each))),
+  );
   // Inner folders come first, since renaming an outer one changes their paths.
   for (const path of [...new Set(found)].toSorted((a, b) => b.length - a.length)) {
     renameSync(join(stage, path), join(stage, `${path}.restored-${Date.now()}`));

@@ -13,7 +13,7 @@ import {
 import type { DatabaseKind } from "../databases.ts";
 import { ensure, failingAs } from "../error.ts";
 import type { BackupManifest } from "../manifest.ts";
-import { DESKTOP_SETTINGS, lastSegment, MODEL_SETTINGS, placesOf } from "../paths.ts";
+import { DESKTOP_SETTINGS, foldersOf, lastSegment, MODEL_SETTINGS, placesOf } from "../paths.ts";
 
 const OF_PROFILE = /^profiles\/([\w-]+)\/(.+)$/s;
 const FOLDER = /^(workspace|harness\/(attachments|spill))\/./s;
@@ -83,9 +83,4 @@ function checkPaths(
     directories.every((path) => fits(path, FOLDER)) &&
     files.values().every((path) => settings.has(path) || fits(path, FOLDER, DATABASE, ORIGINAL));
   ensure(isSound, "backup_invalid");
-}
-
-/** The path itself and every folder above it. */
-function foldersOf(path: string): string[] {
-  return path.split("/").map((_, index, segments) => segments.slice(0, index + 1).join("/"));
 }

@@ -1,4 +1,5 @@
 import { assertNever, type RequestedPermissions } from "#harness";
+import { runsCommands } from "#sessions";
 import type { FsService } from "../files/fs-service.ts";
 import type { ToolDefinition } from "../runtime/tool.ts";
 import type { Escalation } from "./escalation.ts";
@@ -32,9 +33,6 @@ export interface Ask {
 
 /** The only consent that can be remembered: to commands that nothing confines. */
 const NO_SANDBOX_SHELL_KEY = "shell:no-sandbox";
-
-/** What Git and coding agents run commands from, unasked, as soon as somebody works in the folder. */
-const RUNS_COMMANDS = /(^|[\\/])(\.(git|claude|codex)([\\/]|$)|\.mcp\.json$)/i;
 
 /** Whether a call may run now, after the user's consent, or not at all. */
 export function decidePolicy(input: PolicyInput): Decision {
@@ -83,7 +81,8 @@ function decideWrite(input: PolicyInput): Decision {
       askCode: "outside_cwd",
     };
   }
-  if (!targets(input).some(({ path }) => RUNS_COMMANDS.test(fs.display(path)))) {
+  const names = targets(input).flatMap(({ path }) => fs.display(path).split(/[\\/]/));
+  if (!names.some(runsCommands)) {
     return { kind: "allow", mode };
   }
   return {

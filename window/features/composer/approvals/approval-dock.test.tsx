@@ -117,6 +117,10 @@ test.each([
     { command: "echo \u202e# ;\u2066 touch ran\r\x1b" },
     ["echo \\u202e# ;\\u2066 touch ran\\u000d\\u001b"],
   ],
+  [
+    { command: `ls\n\n\n\na${"\n \u3164".repeat(50)}\ntouch ran` },
+    ["ls\n\n\n\na\n⋮ 50 empty lines\ntouch ran"],
+  ],
   [{ path: "\u200fa" }, ['{\n  "path": "\\u200fa"\n}']],
   [
     { path: "a.sh", oldText: "b", newText: 'say "a"\n\trun\u202e' },

@@ -129,7 +129,10 @@ function restoreMarks(header: SessionHeader): EventBody[] {
     `The current working directory is ${header.cwd}.`,
     ...(header.cwdNeedsReconnect
       ? ["The external project must be reconnected before anything is executed."]
-      : []),
+      : [
+          'Git repositories and settings of coding agents in it could run commands: their names (".git", ".claude" and others) now end in ".restored-" and a number.',
+          "Don't create new ones in their place, and don't rename them unasked; tell the user that they work again without that ending.",
+        ]),
     `Historical absolute file paths can be read at the restored locations: ${JSON.stringify(header.restorePaths)}.`,
     "Previous execution permissions have been reset.",
   ].join(" ");

@@ -22,7 +22,11 @@ export function memoriesOf(
   };
 }
 
-/** Leaves out the subject: each reading of a record may have made a node of its own for it. */
+/**
+ * Leaves out who the subject is: each reading of a record may have made a node of its own for it, and since
+ * the earlier one the user may have said that the record is theirs.
+ */
 function keyOf({ assertion }: Said): string {
-  return eventKeyOf({ ...assertion, subjectId: null });
+  const subjectKind = assertion.subjectKind === "entity" ? "entity" : "unknown";
+  return eventKeyOf({ ...assertion, subjectKind, subjectId: null });
 }

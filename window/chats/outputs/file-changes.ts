@@ -1,7 +1,7 @@
 // What the tools of the three agents do to files, read from their calls alone.
 import type { ToolItem } from "#harness";
 import { listOf, isObject } from "#text";
-import { diffLines, diffStats, unifiedToLines, type DiffLine } from "#window/lib";
+import { basenameOf, diffLines, diffStats, unifiedToLines, type DiffLine } from "#window/lib";
 import { oncePerItem, textIn, toolBaseName, type Fields } from "../tool-calls.ts";
 
 /** "write" is a whole file of which nobody said whether it is new; "report" only names a file. */
@@ -30,7 +30,7 @@ function writeOp({ status, output }: ToolItem, path: string): OutputOp {
   const answer = anyText(output) ?? JSON.stringify(output ?? null);
   if (answer.startsWith("已创建")) return "create";
   if (answer.startsWith("已覆盖")) return "overwrite";
-  const words = answer.replaceAll(path, "");
+  const words = answer.replaceAll(path, "").replaceAll(basenameOf(path), "");
   if (/created/i.test(words)) return "create";
   return /updated|overwrit/i.test(words) ? "overwrite" : "write";
 }

@@ -16,6 +16,7 @@ test.each([
   [write("a.md", "已创建 a.md"), [{ op: "create", path: "a.md", abs: "/tea/a.md", chars: 3 }]],
   [write("created.md", "已覆盖 created.md"), [{ op: "overwrite" }]],
   [write("/tea/created.md", "The file /tea/created.md has been updated"), [{ op: "overwrite" }]],
+  [write("./created.md", "The file /tea/created.md has been updated"), [{ op: "overwrite" }]],
   [write("/old/b/a.md", { type: "Created" }), [{ op: "create", path: "b/a.md", inside: true }]],
   [
     write("../x.md", "created", { status: "running" }),

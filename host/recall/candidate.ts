@@ -10,7 +10,7 @@ import {
 } from "#access";
 import type { ClaimView, EventHit, NodeHit, RecallFilters } from "#memory-tools";
 import type { Scope } from "#vocabulary";
-import { occurredWithin } from "./occurred-within.ts";
+import { happenedOrDueWithin, occurredWithin } from "./occurred-within.ts";
 import type { RecallRequest, RecallTarget } from "./request.ts";
 
 type AdmittedMemory = Extract<HitAdmission<NodeReading | EventReading>, { allowed: true }>;
@@ -82,8 +82,7 @@ function readEvent(
   eventId: string,
 ): HitAdmission | null {
   const event = context.store.memory.get(eventId);
-  // A task that is yet to be done has no other time than the one at which it is due.
-  if (!event || !occurredWithin(event.occurredAt ?? event.dueAt, filters)) return null;
+  if (!event || !happenedOrDueWithin(event, filters)) return null;
   const isInProject =
     isAmong(filters.projects, event.projectId) || isAmong(filters.projects, event.scope.project);
   if (!isInProject || !isAmong(filters.domains, event.scope.domain)) return null;

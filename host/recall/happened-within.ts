@@ -1,9 +1,9 @@
 import type { SqliteStoreImpl } from "#store";
 import type { RecallFilters } from "#memory-tools";
-import { occurredWithin, type AskedTime } from "./occurred-within.ts";
+import { happenedOrDueWithin, type AskedTime } from "./occurred-within.ts";
 
 /**
- * The ids of what happened in a stretch of time, and of what is due in it and has no other time. In both lists
+ * The ids of what happened in a stretch of time, and of the tasks that are due in it. In both lists
  * the user's own events come first; then the latest, and of what is due the soonest.
  */
 export function happenedWithin(
@@ -33,7 +33,7 @@ export function happenedInRecords(
   return (filters.sourceIds ?? [])
     .flatMap((sourceId) => memory.listBySourceRef(sourceId, MOST_OF_RECORD))
     .filter(({ visibility }) => visibility !== "hidden")
-    .filter(({ occurredAt, dueAt }) => occurredWithin(occurredAt ?? dueAt, filters))
+    .filter((event) => happenedOrDueWithin(event, filters))
     .map(({ eventId }) => eventId)
     .slice(0, limit);
 }

@@ -1,4 +1,5 @@
 import type { RecallFilters } from "#memory-tools";
+import type { MemoryEventRecord } from "#store";
 import { parseCalendarDate } from "#vocabulary";
 
 type Range = Pick<RecallFilters, "occurredFrom" | "occurredTo">;
@@ -13,6 +14,18 @@ export function occurredWithin(occurredAt: string | null, range: Range): boolean
   const time = occurredAt === null ? null : parseCalendarDate(occurredAt);
   if (!time || (asked.from && time < asked.from)) return false;
   return !asked.until || time < asked.until;
+}
+
+/** Whether an event happened in the range, or is due in it and not yet done: a task may be older than its due day. */
+export function happenedOrDueWithin(
+  { occurredAt, dueAt, actionStatus }: MemoryEventRecord,
+  range: Range,
+): boolean {
+  const isOver = actionStatus === "done" || actionStatus === "cancelled";
+  return (
+    occurredWithin(occurredAt ?? dueAt, range) ||
+    (!isOver && dueAt !== null && occurredWithin(dueAt, range))
+  );
 }
 
 /**

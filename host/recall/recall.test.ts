@@ -337,9 +337,12 @@ test("what is due is found by its day, and a paid bill passes for no open task",
   const power = { occurredAt: "2026-03-03", dueAt: "2026-03-04", actionStatus: "done" } as const;
   const bill = add({ title: "Power bill", ...power });
   add({ title: "Book the ferry", dueAt: "2026-03-09", actionStatus: "pending" });
+  const promised = { occurredAt: "2026-02-20", dueAt: "2026-03-06" } as const;
+  const invoice = add({ title: "Send the invoice", ...promised, actionStatus: "pending" });
+  add({ title: "Return the drill", ...promised, actionStatus: "done" });
   const filters = { occurredFrom: "2026-03-02", occurredTo: "2026-03-08" };
   const answer = ask(store, { query: "What's due this week?", filters });
-  expect(new Set(ids(answer))).toEqual(new Set([rent, bill]));
+  expect(new Set(ids(answer))).toEqual(new Set([rent, bill, invoice]));
   const notes = answer.meta.notes.join();
   expect(notes).toContain("「Pay the rent」2026-03-05 到期,待办");
   expect(notes).toContain("「Power bill」2026-03-04 到期,已完成");

@@ -108,14 +108,15 @@ export class SqliteMemoryStore {
       .map((row) => row.event_id);
   }
 
-  /** What is due in a range and has no other time: the user's own first, and of each kind the soonest. */
+  /** What is due in a range and not yet done, or has no other time: the user's own first, and of each kind the soonest. */
   dueIdsWithin({ before, after, limit }: TimelineQuery & { limit: number }): string[] {
     const conditions = new Conditions();
     addRange(conditions, "due_at", { from: after, to: before });
     return this.#db
       .prepare<{ event_id: string }>(
-        `SELECT event_id FROM memory_events INDEXED BY memory_events_due_idx
-         WHERE occurred_at IS NULL AND due_at IS NOT NULL
+        `SELECT event_id FROM memory_events INDEXED BY memory_events_deadline_idx
+         WHERE due_at IS NOT NULL
+           AND (occurred_at IS NULL OR ifnull(action_status, '') NOT IN ('done', 'cancelled'))
            AND lifecycle_status = 'active' AND visibility <> 'hidden' AND ${conditions.sql}
          ORDER BY subject_kind = 'self' DESC, due_at LIMIT ?`,
       )

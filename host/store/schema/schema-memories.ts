@@ -166,8 +166,7 @@ CREATE TABLE IF NOT EXISTS memory_events (
   updated_at TEXT NOT NULL
 ) STRICT;
 CREATE INDEX IF NOT EXISTS memory_events_occurred_idx ON memory_events (occurred_at DESC);
-CREATE INDEX IF NOT EXISTS memory_events_due_idx ON memory_events (due_at)
-  WHERE occurred_at IS NULL AND due_at IS NOT NULL;
+CREATE INDEX IF NOT EXISTS memory_events_deadline_idx ON memory_events (due_at) WHERE due_at IS NOT NULL;
 CREATE INDEX IF NOT EXISTS memory_events_precision_idx ON memory_events (time_status, time_precision, occurred_at DESC);
 CREATE INDEX IF NOT EXISTS memory_events_supersedes_idx ON memory_events (supersedes_id)
   WHERE supersedes_id IS NOT NULL;

@@ -21,6 +21,8 @@ const NOTES = {
   kiln: "3月8日开窑,温度升到一千二百度。",
   // These share with many questions only a pair of characters that joins two words, as 礼是 in 婚礼是哪天.
   gift: "他送的贺礼是一只旧怀表。",
+  island: "2月14日坐船去岛上,船票 25 块。",
+  childhood: "小时候住在河边。",
   shop: "不知道是哪家店的,味道不错。",
 };
 
@@ -46,6 +48,10 @@ const QUESTIONS: Record<string, keyof typeof NOTES | null> = {
   窑: "kiln",
   "妈？": "birthday",
   "3月8日": "kiln",
+  "2月14日": "island",
+  "12月25日": null,
+  小时候住在哪: "childhood",
+  体检是什么时候: null,
   车险是哪家的: null,
   签证是哪天办的: null,
   爷爷是哪里人: null,

@@ -46,14 +46,18 @@ export type PlainSearchResult = {
 /** Nobody writes more lone characters in a row. */
 const LONGEST_PHRASE = 100;
 
+/** Of 12月26日 the index holds both numbers, which stand in very many texts. */
+const DAY = /^\d{1,2}月\d{1,2}[日号]?$/;
+
 /**
- * What a query asks for that has no term for the index; null when it has one, or nothing to look for. A lone
- * Latin letter is no word yet: somebody is typing one.
+ * What a query asks for that has no term for the index, or none that tells anything; null when it has one, or
+ * nothing to look for. A lone Latin letter is no word yet: somebody is typing one.
  */
 export function plainPhrase(query: string): string | null {
-  if (query.length > LONGEST_PHRASE || tokenizeQuery(query).length > 0) return null;
+  if (query.length > LONGEST_PHRASE) return null;
   const phrase = /[\p{L}\p{N}](?:.*[\p{L}\p{N}]\p{M}*)?/su.exec(query.normalize("NFC"))?.[0];
-  return phrase && !isAscii(phrase) ? phrase : null;
+  if (!phrase || isAscii(phrase)) return null;
+  return DAY.test(phrase) || tokenizeQuery(query).length === 0 ? phrase : null;
 }
 
 /** Looks through all texts of a kind. Not for the host's event loop, unless the library is small. */

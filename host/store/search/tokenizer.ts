@@ -21,6 +21,9 @@ const NOISE_TERMS = new Set(
   ).split(" "),
 );
 
+/** As a pair, 时候 is no noise: it also ends 小时候, childhood. */
+const WHEN = /(?:什么|的)时候/g;
+
 const PARTICLE = /[的了吗呢吧啊哦嘛呀么]/;
 
 /** Keeps the match expression of a long query small. */
@@ -66,7 +69,7 @@ export function tokenizeForIndex(text: string): string {
 
 /** The terms to search for, sorted and without noise; a query of nothing but noise keeps it. */
 export function tokenizeQuery(text: string): string[] {
-  const terms = [...new Set(tokenize(text))].toSorted(compareTexts);
+  const terms = [...new Set(tokenize(text.replace(WHEN, " ")))].toSorted(compareTexts);
   const telling = terms.filter((term) => !isNoise(term));
   return (telling.length > 0 ? telling : terms).slice(0, MOST_QUERY_TERMS);
 }

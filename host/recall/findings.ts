@@ -87,7 +87,9 @@ export class Findings {
   addWorded(): void {
     const { filters } = this.#request;
     // Sorting all that match is what takes the time, so every page comes from one search.
-    const page = { limit: this.#pageSize * MOST_PAGES, filters, end: endOfPlainSearch() };
+    const { external } = this.#context;
+    const limit = this.#pageSize * MOST_PAGES;
+    const page = { limit, filters, external, end: endOfPlainSearch() };
     const found = (["node", "event", "chunk"] as const)
       .filter((kind) => isAskedFor(kind, this.#request))
       .map((kind) => findWorded(this.#context.store, this.#search, kind, page));

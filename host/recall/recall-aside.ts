@@ -1,4 +1,5 @@
 import { statSync } from "node:fs";
+import { setTimeout } from "node:timers/promises";
 import { plainPhrase } from "#store";
 import { ReadingThread } from "#threads";
 import type { questions } from "./recall-worker.ts";
@@ -12,12 +13,24 @@ const LARGE_WITHOUT_INDEX = 10 * 2 ** 20;
 
 const thread = new ReadingThread<typeof questions>(new URL("./recall-worker.ts", import.meta.url));
 
+/**
+ * An outside tool gets its answer at the end of such a step: how long it took would tell which words withheld
+ * memories hold.
+ */
+const STEP_MS = 100;
+
 /** Answers a question as `runRecall` does, but never holds the event loop for long. */
 export async function recall(
   environment: RecallEnvironment,
   request: RecallRequest,
   semantic: SemanticRecallResult | null = null,
 ): Promise<RecallResult> {
+  if (environment.external) {
+    const start = performance.now();
+    const answer = await recallAside(environment, request, semantic);
+    await setTimeout(STEP_MS - ((performance.now() - start) % STEP_MS));
+    return answer;
+  }
   const size = statSync(environment.store.path, { throwIfNoEntry: false })?.size ?? 0;
   return size < (plainPhrase(request.query) ? LARGE_WITHOUT_INDEX : LARGE)
     ? runRecall(environment, request, semantic)

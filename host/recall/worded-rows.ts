@@ -23,6 +23,15 @@ export type WordedRow = RecallTarget & {
 
 export type WordedRows = { rows: WordedRow[]; more: boolean; isOutOfTime: boolean };
 
+type WordedPage = {
+  limit: number;
+  /** See endOfPlainSearch. */
+  end: number;
+  filters: RecallRequest["filters"];
+  /** An outside tool asks. */
+  external: boolean | undefined;
+};
+
 const PAGES = { node: "nodes", event: "events", chunk: "chunks" } as const;
 
 /** The memories or passages with words of the question: the best first, or the newest where none is better. */
@@ -30,15 +39,17 @@ export function findWorded(
   { search }: SqliteStoreImpl,
   { searched, phrase }: SearchTerms,
   kind: RecallTarget["kind"],
-  { filters, ...page }: { limit: number; end: number; filters: RecallRequest["filters"] },
+  { filters, external, ...page }: WordedPage,
 ): WordedRows {
   const options = { ...page, sourceIds: filters?.sourceIds };
   if (phrase) {
-    const { items, isOutOfTime } = search.plain(kind, phrase, options);
-    const rows = items.map(({ id }, index) => {
+    // Whether the time was enough would tell an outside tool how many withheld texts have the phrase.
+    const limit = external ? Infinity : page.limit;
+    const { items, isOutOfTime } = search.plain(kind, phrase, { ...options, limit });
+    const rows = items.slice(0, page.limit).map(({ id }, index) => {
       return { kind, memoryId: id, place: index + 1, words: () => phrase };
     });
-    return { rows, more: items.length === page.limit, isOutOfTime };
+    return { rows, more: items.length >= page.limit, isOutOfTime };
   }
   const { items, more } = search[PAGES[kind]](searched, options);
   const rows = items.map(({ id, tokens }, index) => {

@@ -94,6 +94,12 @@ test.for([
     })),
   ],
   [
+    "figures that are also described",
+    ["2024", "2025"].map((year) =>
+      opinion(year, `Revenue in ${year}`, { description: `It grew in ${year}` }),
+    ),
+  ],
+  [
     "an opinion and another one's alias",
     [
       opinion("o1", "Getting a dog", { stance: "opposed", aliases: ["Getting a pet"] }),

@@ -1,6 +1,6 @@
 import type { AssetChange } from "./asset-change.ts";
 import type { AssetResult, EdgeChange } from "./asset-result.ts";
-import { assertionCompatible, normalizeAssetName } from "./compare.ts";
+import { assertionCompatible, normalizeAssetName, numbersIn } from "./compare.ts";
 import {
   distinct,
   renameBy,
@@ -132,7 +132,8 @@ function isSameThing(a: Comparable, b: Comparable): boolean {
   if (a.quotes === "" || a.quotes !== b.quotes) return false;
   if (a.name === b.name) return true;
   const isDescribed = [a, b].some(({ asset }) => asset.description?.trim());
-  return isDescribed && charJaccard(a.name, b.name) >= SAME_QUOTE_NAME_JACCARD;
+  if (!isDescribed || numbersIn(a.name) !== numbersIn(b.name)) return false;
+  return charJaccard(a.name, b.name) >= SAME_QUOTE_NAME_JACCARD;
 }
 
 function mayMerge(a: AssetChange, b: AssetChange): boolean {

@@ -20,6 +20,7 @@ export {
   assertionCompatible,
   assertionKey,
   normalizeAssetName,
+  numbersIn,
   type Assertion,
 } from "./compare.ts";
 export { consolidateAssetResult, mergeInto } from "./consolidate.ts";

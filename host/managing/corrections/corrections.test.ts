@@ -223,6 +223,35 @@ test("what the user has changed holds when its record is read again", () => {
   expect(store.graph.listNodes()).toHaveLength(2);
 });
 
+test("a correction holds for what a new reading says in other words, and for nothing beside it", () => {
+  const store = openTestStore();
+  const text = "Revenue grew by 10 % in 2024 and by 12 % in 2025. We meet Lee on 3 May.";
+  const evidence = [{ quote: "Revenue grew by 10 % in 2024 and by 12 % in 2025" }];
+  const read = (names: string[], title: string) => {
+    const claim = { assetClass: "knowledge", kind: "claim", assertedBy: "author", evidence };
+    const assets = names.map((name, n) => ({ ...claim, id: `c${n}`, name, description: name }));
+    const meeting = { eventType: "event", title, occurredAt: "2026-05-03" };
+    const events = [{ ...meeting, evidence: [{ quote: "We meet Lee" }] }];
+    const sourceId = store.sources.list()[0]?.sourceId;
+    const reading = [{ text, assets, events }];
+    const { runId } = sourceId ? stageRun(store, sourceId, reading) : stagedRun(store, reading);
+    const [outcome] = publishRun(store, runId).result!;
+    completeRun(store, runId);
+    return outcome!;
+  };
+  const first = read(["Revenue growth 2024", "Revenue growth 2025"], "Meeting with Lee");
+  const [nodeId, eventId] = [first.nodeIds[0]!, first.eventIds[0]!];
+  const patch = { description: "Revenue grew by 11 % in 2024" };
+  applyUserOperation(store, { nodeId, operation: "correct", patch, reason: "" });
+  updateEvent(store, { eventId, patch: { occurredAt: "2026-05-04" } });
+
+  const again = read(["Growth of revenue 2025", "Growth of revenue 2024"], "Meeting Lee");
+  expect(again).toMatchObject({ nodeIds: [expect.not.stringMatching(nodeId), nodeId] });
+  expect(again.eventIds).toEqual([eventId]);
+  expect(store.graph.getNode(nodeId)).toMatchObject(patch);
+  expect(store.memory.get(eventId)!.occurredAt).toBe("2026-05-04");
+});
+
 test("an event belongs to the entity that the user names", () => {
   const store = openTestStore();
   const event = remember(store, { title: "升职", eventType: "event" }, { memoryKind: "event" });

@@ -97,7 +97,7 @@ function openNode(
     window,
     staged,
     asset,
-    run.saidBefore("node", saying),
+    run.saidBefore("node", saying, staged.quotes),
   );
   for (const { otherId, reason } of mergeCandidates) {
     run.store.merges.propose({

@@ -40,7 +40,7 @@ function publishEvent(window: WindowPublication, staged: StagedEvent): Contribut
   const saying = sayingOf(window, staged);
   const told = window.run.events.get(eventKeyOf(saying));
   if (!told) {
-    const eventId = window.run.saidBefore("event", saying) ?? newId("event");
+    const eventId = window.run.saidBefore("event", saying, quotes) ?? newId("event");
     const contribution = window.contribute("event", eventId, saying, quotes);
     window.outcome.eventIds.push(contribution.memoryId);
     return contribution;

@@ -1,9 +1,11 @@
 import { reproject, type ChangeAccumulator } from "#memory";
 import type { ContributionRecord, MemoryRef, SqliteStoreImpl } from "#store";
 import type { Run } from "../runs/run.ts";
+import type { StagedQuote } from "../staging/staged-window.ts";
 import { eventKeyOf } from "./event-key.ts";
 import { originOf, type RecordOrigin } from "./record-origin.ts";
 import { RunReferences } from "./references.ts";
+import { changedMemories } from "./reworded.ts";
 import { memoriesOf } from "./said-again.ts";
 import type { Saying } from "./saying.ts";
 import { mergedNamesOf, RunStatements } from "./statements.ts";
@@ -24,6 +26,7 @@ export class RunPublication {
   /** Earlier runs have read the same text. */
   readonly isReadAgain: boolean;
   readonly #saidBefore: ReturnType<typeof memoriesOf>;
+  readonly #reworded: ReturnType<typeof changedMemories>;
   readonly #unwritten = new Map<string, { memory: MemoryRef; reason: string }>();
 
   constructor(store: SqliteStoreImpl, run: Run, changes: ChangeAccumulator) {
@@ -39,6 +42,7 @@ export class RunPublication {
     const others = run.kind === "increment" ? [] : earlierReadings(store, run);
     this.isReadAgain = others.length > 0;
     this.#saidBefore = memoriesOf(others);
+    this.#reworded = changedMemories(store, others);
   }
 
   /** Takes in a contribution, or what a known one has gained. */
@@ -56,8 +60,13 @@ export class RunPublication {
    * The memory in which an earlier reading of the record said the same: what the user has changed in it, or
    * thinks of it, holds for the new reading too.
    */
-  saidBefore(memoryKind: "node" | "event", assertion: Saying): string | null {
-    const memory = this.#saidBefore({ memoryKind, assertion: { ...assertion, evidenceIds: [] } });
+  saidBefore(
+    memoryKind: "node" | "event",
+    saying: Saying,
+    quotes: readonly StagedQuote[],
+  ): string | null {
+    const said = { memoryKind, assertion: { ...saying, evidenceIds: [] } };
+    const memory = this.#saidBefore(said) ?? this.#reworded(said, quotes);
     return memory && this.#exists(memory) ? memory.memoryId : null;
   }
 

@@ -1,9 +1,9 @@
 import { act, cleanup, createEvent, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { ApprovalItem, FollowupItem } from "#harness";
 import { initLocale } from "#window/lib";
 import { Composer, type ComposerProps } from "./composer.tsx";
-import { appendToDraft, draft } from "./draft.ts";
+import { appendToDraft, draft, fieldWanted } from "./draft.ts";
 import { pastedFiles } from "./pasted-files.ts";
 
 beforeEach(() => {
@@ -122,6 +122,22 @@ test("the user can write at once when what covered the field is gone", () => {
   expect(document.activeElement).toBe(document.body);
   change({ covered: false });
   expect(document.activeElement).toBe(field());
+});
+
+test("a chat that was opened asks for the field, unless the user has gone elsewhere before it shows", () => {
+  const elsewhere = document.body.appendChild(document.createElement("button"));
+  onTestFinished(() => elsewhere.remove());
+  elsewhere.focus();
+  const { change } = open({ covered: true });
+  act(() => fieldWanted.set(true));
+  change({ covered: false });
+  expect(document.activeElement).toBe(field());
+
+  change({ covered: true });
+  act(() => fieldWanted.set(true));
+  act(() => elsewhere.focus());
+  change({ covered: false });
+  expect(document.activeElement).toBe(elsewhere);
 });
 
 test("a queued message is changed only by another text", () => {

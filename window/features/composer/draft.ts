@@ -12,5 +12,9 @@ export function appendToDraft(text: string): void {
   if (text) draft.set(draft.get().trim() ? `${draft.get()}\n${text}` : text);
 }
 
-/** Requests the focus for the composer's field, which takes it as soon as it can. */
+/**
+ * Requests the focus for the composer's field, which takes it as soon as it can, unless the user has
+ * focused something else first.
+ */
 export const fieldWanted = new Store(false);
+addEventListener("focusin", () => fieldWanted.set(false));

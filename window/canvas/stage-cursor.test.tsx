@@ -54,4 +54,11 @@ test("a stage is used by keyboard: it says where the cursor is, and Enter picks 
   rerender(<StageCursor label="People" selectedId={undefined} {...{ spots, onPick }} />);
   fireEvent.focus(stage);
   expect(spoken()?.textContent).toBe("Cy");
+
+  // By pointer, and let go again before the keyboard comes.
+  fireEvent.blur(stage);
+  rerender(<StageCursor label="People" selectedId="b" {...{ spots, onPick }} />);
+  rerender(<StageCursor label="People" selectedId={undefined} {...{ spots, onPick }} />);
+  fireEvent.focus(stage);
+  expect(spoken()?.textContent).toBe("Bob");
 });

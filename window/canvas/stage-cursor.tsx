@@ -89,18 +89,28 @@ export function StageCursor({ label, selectedId, spots, onPick }: StageCursorPro
     return () => cancelAnimationFrame(request);
   }, [isShown]);
 
+  // Whoever selects by pointer and goes on by keyboard finds the ring there, also once the card is closed.
+  const lastId = useRef<string>(undefined);
+  useEffect(() => {
+    if (selectedId) lastId.current = selectedId;
+  }, [selectedId]);
+  function stand(spot: Spot | undefined): void {
+    lastId.current = spot?.id;
+    setCurrent(spot);
+  }
+
   function enter({ currentTarget }: FocusEvent<HTMLElement>): void {
     const all = spots();
     const middle = { x: currentTarget.clientWidth / 2, y: currentTarget.clientHeight / 2 };
     const find = (id?: string) => all.find((spot) => spot.id === id);
-    setCurrent(find(selectedId) ?? find(current?.id) ?? nearest(all, middle));
+    stand(find(selectedId) ?? find(lastId.current) ?? nearest(all, middle));
     setHasFocus(true);
   }
 
   function move(from: Spot, arrow: Point): void {
     const all = spots();
     const here = all.find(({ id }) => id === from.id) ?? from;
-    setCurrent(spotTowards(all, here, arrow) ?? here);
+    stand(spotTowards(all, here, arrow) ?? here);
   }
 
   function press(event: KeyboardEvent): void {

@@ -3,8 +3,8 @@ import { useEffect, useEffectEvent } from "react";
 /** What is open and closes at Escape; the last one lies on top. */
 const open: (() => void)[] = [];
 
-/** There the key has a meaning of its own. */
-const OWN_MEANING = "input, textarea, select, [role=dialog]";
+/** There the key has a meaning of its own; not in the empty message field, which takes the focus by itself. */
+const OWN_MEANING = "input, textarea:not(:placeholder-shown), select, [role=dialog]";
 
 addEventListener("keydown", (event) => {
   const { key, isComposing, defaultPrevented, target } = event;

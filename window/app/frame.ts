@@ -6,8 +6,8 @@ export const frame = {
 
 /** Draws the bare frame, which stands while the screens are still loading. */
 export function drawFrame(mount: HTMLElement): void {
-  mount.innerHTML = `<aside class="${frame.panel} max-[720px]:hidden"></aside>
-    <p class="absolute inset-x-0 top-4 pl-7.5 min-[720px]:ml-79 text-center leading-5.5 font-semibold tracking-[0.04em]">Kestrilon</p>`;
+  mount.innerHTML = `<aside class="${frame.panel} max-[800px]:hidden"></aside>
+    <p class="absolute inset-x-0 top-4 pl-7.5 min-[800px]:ml-79 text-center leading-5.5 font-semibold tracking-[0.04em]">Kestrilon</p>`;
 }
 
 /** Shows one sentence in place of everything, while there are no screens to show it. */

@@ -5,8 +5,8 @@ import type { SettingsView } from "#window/features/settings";
 import { Store } from "#window/lib";
 import type { SourceKindFilter } from "#window/records";
 
-/** A small window at twice its size has no room for the sidebar and anything beside it. */
-const narrow = globalThis.matchMedia?.("(width < 720px)");
+/** At 200 % even a window of the usual size has no room for anything beside the sidebar. */
+const narrow = globalThis.matchMedia?.("(width < 800px)");
 /** Whether the sidebar is folded away. */
 export const folded = new Store(narrow?.matches ?? false);
 narrow?.addEventListener("change", ({ matches }) => folded.set(matches));

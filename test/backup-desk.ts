@@ -21,6 +21,7 @@ export function backupDesk(overrides: Partial<BackupHost> = {}) {
     defaultData: dirs.data,
     layout: () => ({ userData, appVersion: "1.0.0", profiles, currentId: "default" }),
     exclusive: (task) => task({ open: nothing, close: nothing }),
+    requireIdle() {},
     keyedIds: async () => [],
     invalidateExternalAccess: nothing,
     ...overrides,

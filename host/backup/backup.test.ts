@@ -21,7 +21,7 @@ import { sampleRun } from "#test/samples/records";
 import { extractArchive } from "./archive/extract-archive.ts";
 import { newPartialPath } from "./archive/partial-file.ts";
 import { framed, prefixOf } from "./archive/prefix.ts";
-import { backupCodeOf } from "./error.ts";
+import { backupCodeOf, BackupError } from "./error.ts";
 import type { BackupManifest } from "./manifest.ts";
 import { copyAhead, gather } from "./snapshot/gather.ts";
 import { validateSnapshot } from "./restore/validate-snapshot.ts";
@@ -125,6 +125,20 @@ test("an original that is edited after the check spoils no backup: saving asks f
     "backup_source_changed",
   );
   expect(existsSync(desk.file)).toBe(false);
+});
+
+test("a backup that has to wait for running tasks says so before anything is copied", async () => {
+  const exclusive = vi.fn<() => never>();
+  using desk = backupDesk({
+    exclusive,
+    requireIdle() {
+      throw new BackupError("backup_tasks_running");
+    },
+  });
+  put(join(desk.workspace, "notes.md"), "tea");
+  expect(await codeOf(desk.backups.prepare())).toBe("backup_tasks_running");
+  expect(exclusive).not.toHaveBeenCalled();
+  expect(existsSync(join(desk.userData, "backup-work"))).toBe(false);
 });
 
 test("working files that change before the library has closed are saved as they are then", () => {

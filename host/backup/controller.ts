@@ -21,6 +21,8 @@ export interface BackupHost extends Machine {
   layout(): BackupLayout;
   /** Runs a task while the library is closed and nothing else is let in; opens it again afterwards. */
   exclusive<Result>(task: (library: Maintenance) => Promise<Result>): Promise<Result>;
+  /** Fails as `exclusive` would now: a user who has to wait for running tasks is told so before the long copying. */
+  requireIdle(): void;
   /** The vendors and endpoints for which a key is stored; null when the keys can't be read. */
   keyedIds(): Promise<string[] | null>;
   invalidateExternalAccess(): unknown;
@@ -71,6 +73,7 @@ export class BackupController {
   prepare(theme?: BackupTheme): Promise<BackupSummary> {
     return this.#run(async (thread) => {
       await this.#dropSnapshot(thread);
+      this.#host.requireIdle();
       this.#snapshot = await this.#inStage(async (stage) => {
         await thread.ask("copyAhead", this.#host.layout(), stage);
         await this.#host.exclusive(() =>
@@ -113,6 +116,7 @@ export class BackupController {
       ensure(this.#restore?.token === token, "backup_preview_required");
       const host = this.#host;
       try {
+        host.requireIdle();
         const machine = { userData: host.userData, defaultData: host.defaultData };
         const { stage } = this.#restore;
         const { replacements, theme } = await thread.ask(

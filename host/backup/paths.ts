@@ -26,8 +26,8 @@ export function isArchivePath(path: string): boolean {
   return (
     path.length <= LONGEST_PATH &&
     /^(profiles\/[\w-]+\/(data|harness|workspace)|settings)\//.test(path) &&
-    !["\\", ":", "\0"].some((character) => path.includes(character)) &&
-    path.split("/").every((segment) => !["", ".", ".."].includes(segment))
+    // oxlint-disable-next-line no-control-regex -- NUL ends a path
+    !/[\\:\0]|(?:^|\/)\.{0,2}(?:\/|$)/.test(path)
   );
 }
 

@@ -20,6 +20,7 @@ export function createBackups(program: ProgramRun, libraries: Libraries): Backup
       return { userData, appVersion, profiles: placed, currentId };
     },
     exclusive: libraries.exclusive,
+    requireIdle: libraries.requireIdle,
     keyedIds: () => keyedIds(program),
     async invalidateExternalAccess() {
       const service = await program.external?.service();

@@ -27,8 +27,8 @@ type Planned = {
   isAhead: boolean;
 };
 
-/** The stamps of files whose copies lie in the stage already, by their paths there. */
-export type Copied = ReadonlyMap<string, string>;
+/** What was seen of the files whose copies lie in the stage already, by their paths there. */
+export type Copied = ReadonlyMap<string, Stats>;
 
 /** The coarsest timestamps of any file system: a file may change again within this time and keep its own. */
 const COARSEST_TIME_MS = 2000;
@@ -40,7 +40,8 @@ export class Collection {
   readonly #issues = new Map<string, BackupIssue>();
   /** Keyed by their lower case, since some file systems ignore case. */
   readonly #taken = new Map<string, string>();
-  readonly #stamps = new Map<string, string>();
+  /** What must still be as it was once everything is copied. */
+  readonly #seen = new Map<string, Stats>();
   readonly #ahead: Copied;
   #folder = "";
 
@@ -69,17 +70,20 @@ export class Collection {
 
   file(source: string, path: string, { optional = false, isOriginal = false } = {}): void {
     const stats = look(source);
-    if (!stats) {
-      if (!optional) this.note(path, "missing");
-    } else if (!stats.isFile()) {
+    if (stats) this.#file(source, path, stats, isOriginal);
+    else if (!optional) this.note(path, "missing");
+  }
+
+  #file(source: string, path: string, stats: Stats, isOriginal = false): void {
+    if (!stats.isFile()) {
       this.note(path, stats.isSymbolicLink() ? "symlink" : "unsupported");
     } else if (this.#take(path)) {
-      const isAhead = this.#ahead.get(path) === fullStampOf(stats);
-      if (!isAhead) this.#stamps.getOrInsert(source, stampOf(stats));
-      ensure(
-        this.#files.push({ source, path, stats, isOriginal, isAhead }) <= MOST_ENTRIES,
-        "backup_too_large",
-      );
+      const earlier = this.#ahead.get(path);
+      const isAhead = isUntouched(stats, earlier);
+      if (!isAhead) this.#seen.getOrInsert(source, stats);
+      // Keeping equal values twice for 100,000 files would cost more time than looking at them.
+      const file = { source, path, stats: isAhead ? earlier : stats, isOriginal, isAhead };
+      ensure(this.#files.push(file) <= MOST_ENTRIES, "backup_too_large");
     }
   }
 
@@ -91,10 +95,10 @@ export class Collection {
       return;
     }
     if (!stats.isDirectory()) {
-      this.file(source, path);
+      this.#file(source, path, stats);
       return;
     }
-    this.#stamps.getOrInsert(source, stampOf(stats));
+    this.#seen.getOrInsert(source, stats);
     const names = this.#unlessForbidden(path, () => readdirSync(source));
     for (const name of names ?? []) this.tree(join(source, name), `${path}/${name}`, true);
     // The folder of all working folders is made when the library opens.
@@ -107,7 +111,7 @@ export class Collection {
   copyAhead(stage: string, latest = Date.now() - COARSEST_TIME_MS): Copied {
     const settled = this.#files.filter(({ stats }) => stats.ctimeMs < latest);
     for (const file of settled) put(file, this.#place(file, stage));
-    return new Map(settled.map(({ path, stats }) => [path, fullStampOf(stats)]));
+    return new Map(settled.map(({ path, stats }) => [path, stats]));
   }
 
   /** Copies what is listed, and answers the paths that are now in the stage. */
@@ -123,15 +127,17 @@ export class Collection {
         return put(file, target);
       });
     });
-    for (const [source, stamp] of this.#stamps) {
-      ensure(stampOf(look(source)) === stamp, "backup_source_changed");
+    for (const [source, stats] of this.#seen) {
+      ensure(isUnchanged(stats, look(source)), "backup_source_changed");
     }
     return copied.map(({ path }) => path);
   }
 
   #removeOutdated(stage: string): void {
-    const current = new Set(this.#files.filter(({ isAhead }) => isAhead).map(({ path }) => path));
-    for (const path of this.#ahead.keys()) if (!current.has(path)) rmSync(join(stage, path));
+    const current = this.#files.filter(({ isAhead }) => isAhead);
+    if (current.length === this.#ahead.size) return;
+    const paths = new Set(current.map(({ path }) => path));
+    for (const path of this.#ahead.keys()) if (!paths.has(path)) rmSync(join(stage, path));
   }
 
   /** Where a file goes in the stage; its folder is there then. */
@@ -146,9 +152,10 @@ export class Collection {
 
   /** False for a path that was taken before, and for one that no reader would accept. */
   #take(path: string): boolean {
-    const earlier = this.#taken.get(path.toLowerCase());
+    const key = path.toLowerCase();
+    const earlier = this.#taken.get(key);
     if (earlier === undefined && isArchivePath(path)) {
-      this.#taken.set(path.toLowerCase(), path);
+      this.#taken.set(key, path);
       return true;
     }
     if (earlier !== path) this.note(path, "unsupported");
@@ -176,12 +183,12 @@ export function look(path: string): Stats | null {
   }
 }
 
-function stampOf(stats: Stats | null): string {
-  return stats ? `${stats.size} ${stats.mtimeMs} ${stats.ino}` : "";
-}
+const isUnchanged = (stats: Stats, other: Stats | null | undefined): other is Stats =>
+  stats.size === other?.size && stats.mtimeMs === other.mtimeMs && stats.ino === other.ino;
 
-/** Includes the ctime, which also shows changes that kept the mtime. A new hard link changes it too. */
-const fullStampOf = (stats: Stats) => `${stampOf(stats)} ${stats.ctimeMs} ${stats.mode}`;
+/** Compares the ctime too, which also shows changes that kept the mtime. A new hard link changes it as well. */
+const isUntouched = (stats: Stats, other: Stats | undefined): other is Stats =>
+  isUnchanged(stats, other) && stats.ctimeMs === other.ctimeMs && stats.mode === other.mode;
 
 /** Originals never change, so a hard link serves as their copy. */
 function put({ source, stats, isOriginal }: Planned, target: string): true {

@@ -81,6 +81,12 @@ export function createLibraries(program: ProgramRun, openLibrary = createOpener(
     return maintenance || (library?.hasActiveTasks() ?? false);
   }
 
+  /** Fails while `exclusive` would refuse its task. */
+  function requireIdle(): void {
+    if (maintenance) throw new BackupError("backup_busy");
+    if (hasActiveTasks()) throw new BackupError("backup_tasks_running");
+  }
+
   /** Runs work that may open libraries, after all such work before it. */
   function inTurn<Result>(work: (open: OpenProfile) => Promise<Result>): Promise<Result> {
     const result = chain.then(() => {
@@ -97,7 +103,7 @@ export function createLibraries(program: ProgramRun, openLibrary = createOpener(
   ): Promise<Result> {
     if (maintenance) throw new BackupError("backup_busy");
     return inTurn(async (openProfile) => {
-      if (hasActiveTasks()) throw new BackupError("backup_tasks_running");
+      requireIdle();
       const reopen = () => openProfile(currentProfile(program.userData).id);
       const openWhole = async () => {
         await reopen();
@@ -124,6 +130,7 @@ export function createLibraries(program: ProgramRun, openLibrary = createOpener(
   return {
     inTurn,
     exclusive,
+    requireIdle,
     inMaintenance: () => maintenance,
     /** The open library: ask anew after each wait. */
     current: () => library,

@@ -1,5 +1,5 @@
 import { Fragment } from "react";
-import { fieldsOf } from "#text";
+import { fieldsOf, isObject } from "#text";
 import { revealMarks } from "./reveal-marks.ts";
 
 interface JsonProps {
@@ -8,7 +8,14 @@ interface JsonProps {
 }
 
 /** The fields in which agents' tools take the text of a file. */
-const FILE_TEXTS = new Set(["content", "oldText", "newText", "old_string", "new_string"]);
+const FILE_TEXTS = new Set([
+  "content",
+  "newText",
+  "new_source",
+  "new_string",
+  "oldText",
+  "old_string",
+]);
 
 interface Block {
   text: string;
@@ -24,14 +31,33 @@ function blocksOf(value: unknown): Block[] {
   if (typeof value === "string") return [{ text: value }];
   const { command, ...fields } = fieldsOf(value);
   const commands = typeof command === "string" ? [{ text: command }] : [];
-  const texts = Object.entries(fields).flatMap(([field, text]) =>
-    FILE_TEXTS.has(field) && typeof text === "string" ? { field, text } : [],
-  );
+  const { texts, others } = splitTexts(fields);
   if (commands.length + texts.length === 0) return [{ text: JSON.stringify(value, null, 2) }];
-  for (const { field } of texts) delete fields[field];
-  const others = Object.keys(fields).length > 0 ? blocksOf(fields) : [];
-  return [...commands, ...others, ...texts];
+  const rest = hasFields(others) ? [{ text: JSON.stringify(others, null, 2) }] : [];
+  return [...commands, ...rest, ...texts];
 }
+
+/** Takes the texts of files out of a call's fields. Several edits of one file come as a list. */
+function splitTexts(fields: Record<string, unknown>, place = "") {
+  const texts: Block[] = [];
+  const others: Record<string, unknown> = {};
+  for (const [name, value] of Object.entries(fields)) {
+    if (FILE_TEXTS.has(name) && typeof value === "string") {
+      texts.push({ field: place + name, text: value });
+    } else if (name === "edits" && Array.isArray(value)) {
+      const edits = value.map((edit: unknown, index) => {
+        if (!isObject(edit)) return edit;
+        const split = splitTexts(edit, `${place}edits[${index}].`);
+        texts.push(...split.texts);
+        return split.others;
+      });
+      if (edits.length === 0 || edits.some(hasFields)) others[name] = edits;
+    } else others[name] = value;
+  }
+  return { texts, others };
+}
+
+const hasFields = (value: unknown) => !isObject(value) || Object.keys(value).length > 0;
 
 /** What a call was given or gave back, to be read by people. */
 export function Json({ label, value }: JsonProps) {

@@ -126,6 +126,12 @@ test.each([
     { path: "a.sh", oldText: "b", newText: 'say "a"\n\trun\u202e' },
     ['{\n  "path": "a.sh"\n}', "b", 'say "a"\n\trun\\u202e'],
   ],
+  [{ notebook_path: "a", new_source: "b\nc" }, ['{\n  "notebook_path": "a"\n}', "b\nc"]],
+  [{ edits: [{ old_string: "a\n", new_string: "b" }, { new_string: "c" }] }, ["a\n", "b", "c"]],
+  [
+    { edits: [{ new_string: "a\n", replace_all: true }, 3] },
+    [JSON.stringify({ edits: [{ replace_all: true }, 3] }, null, 2), "a\n"],
+  ],
 ])("commands and files are shown as they will be: %j", (input, shown) => {
   const title = "command" in input ? input.command : "a";
   const { container } = render(

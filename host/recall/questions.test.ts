@@ -22,6 +22,7 @@ const NOTES = {
   // These share with many questions only a pair of characters that joins two words, as 礼是 in 婚礼是哪天.
   gift: "他送的贺礼是一只旧怀表。",
   island: "2月14日坐船去岛上,船票 25 块。",
+  market: "2026/11/02 去了早市,买了 12 斤橘子。",
   childhood: "小时候住在河边。",
   shop: "不知道是哪家店的,味道不错。",
 };
@@ -49,6 +50,7 @@ const QUESTIONS: Record<string, keyof typeof NOTES | null> = {
   "妈？": "birthday",
   "3月8日": "kiln",
   "2月14日": "island",
+  "11月2号": "market",
   "12月25日": null,
   小时候住在哪: "childhood",
   体检是什么时候: null,

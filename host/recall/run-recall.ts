@@ -39,7 +39,7 @@ export function runRecall(
   const dictionary = expandByDictionary(context, query);
   const phrase = plainPhrase(query);
   const ownTerms = phrase ? [phrase] : tokenizeQuery(query);
-  const terms = tokenizeQuery([query, ...dictionary.extra].join(" "));
+  const terms = tokenizeQuery([phrase ? "" : query, ...dictionary.extra].join(" "));
   if (phrase) terms.unshift(phrase);
 
   const findings = new Findings(context, request, {

@@ -2,6 +2,7 @@ import { isAscii } from "#text";
 import { LISTED } from "../sql/conditions.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 import type { FullTextKind } from "../schema/schema-search.ts";
+import { wordingsOfDay } from "./days.ts";
 import { LETTER, tokenizeQuery } from "./tokenizer.ts";
 
 // 茶, 妈 and 3月8日 are whole words to a reader, but the index holds no lone characters. For a query of nothing
@@ -46,18 +47,16 @@ export type PlainSearchResult = {
 /** Nobody writes more lone characters in a row. */
 const LONGEST_PHRASE = 100;
 
-/** Of 12月26日 the index holds both numbers, which stand in very many texts. */
-const DAY = /^\d{1,2}月\d{1,2}[日号]?$/;
-
 /**
- * What a query asks for that has no term for the index, or none that tells anything; null when it has one, or
- * nothing to look for. A lone Latin letter is no word yet: somebody is typing one.
+ * What a query asks for that has no term for the index; null when it has one, or nothing to look for. A lone
+ * Latin letter is no word yet: somebody is typing one. Of 12月26日 the index holds both numbers, but they stand
+ * in very many texts.
  */
 export function plainPhrase(query: string): string | null {
   if (query.length > LONGEST_PHRASE) return null;
   const phrase = /[\p{L}\p{N}](?:.*[\p{L}\p{N}]\p{M}*)?/su.exec(query.normalize("NFC"))?.[0];
   if (!phrase || isAscii(phrase)) return null;
-  return DAY.test(phrase) || tokenizeQuery(query).length === 0 ? phrase : null;
+  return wordingsOfDay(phrase) || tokenizeQuery(query).length === 0 ? phrase : null;
 }
 
 /** Looks through all texts of a kind. Not for the host's event loop, unless the library is small. */
@@ -72,8 +71,10 @@ export function searchPlainText(
     `${TEXTS[kind]} AND rowid > ? AND rowid <= ?
      ${ofRecords ? `AND source_id IN ${LISTED}` : ""} ORDER BY rowid DESC`,
   );
-  const pattern = `%${phrase.replaceAll(/[\\%_]/g, "\\$&")}%`;
-  const whole = wholePhrase(phrase);
+  const day = wordingsOfDay(phrase);
+  const parts = day ? phrase.match(/[1-9]\d?/g)! : [phrase.replaceAll(/[\\%_]/g, "\\$&")];
+  const pattern = `%${parts.join("%")}%`;
+  const whole = day ?? wholePhrase(phrase);
   const items: PlainSearchResult["items"] = [];
   for (let last = lastRow(db, kind); last > 0; last -= PORTION) {
     if (performance.now() > end) return { items, isOutOfTime: true };

@@ -2,6 +2,7 @@
 // long word that nobody ever asks for. Words in letters and digits stay whole here; runs of Chinese
 // characters become overlapping pairs. Texts and queries are cut alike.
 import { compareTexts } from "#text";
+import { wordingsOfDay } from "./days.ts";
 
 const FUNCTION_CHARACTERS = new Set(
   "的了吗呢吧啊哦嘛呀是什么怎样如何我你他她它们这那些和与或就都很也还在有没不要请把对于会能可以及所以因为但如果个中之其上下里外面前后",
@@ -84,10 +85,12 @@ export function buildMatchExpression(terms: readonly string[]): string | null {
   return terms.map((term) => `"${term.replaceAll('"', '""')}"`).join(" OR ");
 }
 
-/** How many of the terms occur somewhere in the text, also inside its words. */
+/** How many of the terms occur somewhere in the text, also inside its words; a day in any of its wordings. */
 export function countHits(terms: readonly string[], text: string): number {
   const searched = withoutAccents(text);
-  return terms.filter((term) => searched.includes(withoutAccents(term))).length;
+  const isIn = (term: string) =>
+    wordingsOfDay(term)?.test(searched) ?? searched.includes(withoutAccents(term));
+  return terms.filter(isIn).length;
 }
 
 /** The full-text index finds "café" by "cafe" and the other way round, so hits are counted likewise. */

@@ -13,6 +13,7 @@ export const NoticeText = z.discriminatedUnion("code", [
   z.object({ code: z.literal("compact-skipped"), note: z.string() }),
   z.object({ code: z.literal("empty-response-retry") }),
   z.object({ code: z.literal("repeat-tool-call") }),
+  z.object({ code: z.literal("new-thread") }),
 ]);
 export type NoticeText = z.infer<typeof NoticeText>;
 

@@ -110,9 +110,11 @@ test("a conversation costs each turn once, and begins anew when its files are go
   expect(vendor.requests.at(-1)!.body.output_config.effort).toBe("low");
   expect(vendor.requests.at(-1)!.text).toContain("First");
 
+  expect(await chat.items("notice")).toEqual([]);
   await library.restart(() => rmSync(join(library.home, ".claude/projects"), { recursive: true }));
   expect(await relative("Fifth")).toBeCloseTo(1, 0);
   expect(vendor.requests.at(-1)!.text).not.toContain("First");
+  expect(await chat.items("notice")).toMatchObject([{ textCode: { code: "new-thread" } }]);
 });
 
 test("skills, sub-agents, another model and a compaction work in a chat", async () => {

@@ -22,6 +22,7 @@ export const noticeText = defineMessages(
     compactedPlain: "会话已压缩",
     compactSkipped: (note: string) => `未压缩:${note}`,
     emptyRetry: "模型暂未给出有效答复，正在自动恢复。",
+    newThread: "Agent 在新的会话里回答了这一条，不再知道之前说过的内容。",
   },
   {
     voided: (reason: ApprovalVoided) =>
@@ -33,6 +34,8 @@ export const noticeText = defineMessages(
     compactedPlain: "Session compacted",
     compactSkipped: (note: string) => `Not compacted: ${note}`,
     emptyRetry: "No valid reply from the model yet; recovering automatically.",
+    newThread:
+      "The agent answered this in a new conversation and no longer knows what was said before.",
   },
 );
 

@@ -129,6 +129,13 @@ export function applyToTranscript(transcript: Transcript, event: SessionEvent): 
       transcript.put({ kind: "ingest", id, runId, ts, origin, title, jobId, note, ...files });
       return;
     }
+    case "session/external-ref":
+      followThread(transcript, event);
+      return;
+    case "context/boundary":
+      // The user knows of it.
+      transcript.thread = null;
+      return;
     case "run/completed":
       settleRun(transcript, event.runId, "completed");
       return;
@@ -139,7 +146,6 @@ export function applyToTranscript(transcript: Transcript, event: SessionEvent): 
       interruptRun(transcript, event);
       return;
     case "session/created":
-    case "session/external-ref":
     case "session/mode-changed":
     case "session/model-changed":
     case "session/cwd-changed":
@@ -154,7 +160,6 @@ export function applyToTranscript(transcript: Transcript, event: SessionEvent): 
     case "usage":
     case "provider/raw":
     case "provider/retry":
-    case "context/boundary":
     case "memory/context-invalidated":
     case "memory/soft-only-allowed":
       return;
@@ -168,6 +173,25 @@ function addSubagentText(transcript: Transcript, data: unknown): void {
   const item = parentToolUseId && transcript.get(parentToolUseId);
   if (item?.kind !== "tool" || typeof text !== "string") return;
   transcript.put({ ...item, subagent: [...(item.subagent ?? []), text] });
+}
+
+/** After a restore, or once a coding agent has cleared away an old conversation, it goes on in a new one. */
+function followThread(
+  transcript: Transcript,
+  { seq, ts, externalRef }: SessionEventOf<"session/external-ref">,
+): void {
+  const isAnother = transcript.thread !== null && transcript.thread !== externalRef;
+  transcript.thread = externalRef;
+  if (!isAnother) return;
+  transcript.put({
+    kind: "notice",
+    id: asItemId(`thread:${seq}`),
+    runId: null,
+    ts,
+    tone: "info",
+    text: messages(noticeText).newThread,
+    textCode: { code: "new-thread" },
+  });
 }
 
 function finishTool(transcript: Transcript, event: SessionEventOf<"tool/result">): void {

@@ -15,6 +15,8 @@ export class Transcript {
   readonly provider: string;
   /** The notice of the compaction under way. */
   compacting: ItemId | null = null;
+  /** The id of the conversation in which the coding agent remembers what was said. */
+  thread: string | null = null;
 
   // A map keeps a key's place when its value is replaced, so this also holds the order.
   readonly #items = new Map<ItemId, TranscriptItem>();

@@ -23,6 +23,8 @@ export function noticeText({ text, textCode }: Pick<NoticeItem, "text" | "textCo
       return t("agent:notice.emptyRetry");
     case "repeat-tool-call":
       return t("agent:notice.repeatToolCall");
+    case "new-thread":
+      return t("agent:notice.newThread");
     default:
       return assertNever(textCode, "notice");
   }

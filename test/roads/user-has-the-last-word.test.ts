@@ -3,6 +3,7 @@ import { buildEventHit, buildNodeHit, hitContext } from "#access";
 import { applyUserOperation, decideMerge, restrictEvent, type ManagementInput } from "#managing";
 import { cancelRun, completeRun, publishRun, type Run } from "#publishing";
 import type { SqliteStoreImpl } from "#store";
+import { sampleChunk } from "../samples/records.ts";
 import { openTestStore } from "../samples/store.ts";
 import { stagedRun, stageRun, type SampleWindow } from "../samples/run.ts";
 
@@ -97,8 +98,8 @@ const secretCalled = (name: string): SampleWindow[] => {
 };
 
 /** The policies of the record's nodes and events that agents can read. */
-function readable(store: SqliteStoreImpl, sourceId: string): string[] {
-  const environment = { store, sessionId: null, allowSoftOnly: true, external: false };
+function readable(store: SqliteStoreImpl, sourceId: string, allowSoftOnly = true): string[] {
+  const environment = { store, sessionId: null, allowSoftOnly, external: false };
   const context = hitContext(environment, "background", false);
   return [
     ...store.graph.listNodes().map((node) => [node, buildNodeHit(context, node)] as const),
@@ -134,3 +135,24 @@ test.each([
   const active = store.graph.listNodes({ lifecycleStatus: "active" });
   expect(active.map((each) => each.callPolicy).toSorted()).toEqual(policies);
 });
+
+test.each(["restricted", "soft_only"] as const)(
+  "a %s secret stays one when its record has grown and tells of it in other words",
+  (callPolicy) => {
+    const store = openTestStore();
+    const first = stagedRun(store, secretCalled("搬家"));
+    const { sourceId } = first;
+    finish(store, first);
+    const restrict = { operation: "restrict", patch: { callPolicy }, reason: "" } as const;
+    applyUserOperation(store, { nodeId: store.graph.listNodes()[0]!.nodeId, ...restrict });
+    restrictEvent(store, store.memory.listBySourceRef(sourceId)[0]!.eventId, callPolicy, "");
+
+    const anchor = { key: "para:0" };
+    const content = "李四也在。张三来信,说搬家了。";
+    store.sources.update(sourceId, { contentVersion: 2 });
+    store.chunks.insertMany([sampleChunk({ sourceId, contentVersion: 2, anchor, content })]);
+    finish(store, stageRun(store, sourceId, secretCalled("换了住处")));
+    expect(store.graph.listNodes().map(({ name }) => name)).toContain("换了住处");
+    expect(readable(store, sourceId, false)).toEqual([]);
+  },
+);

@@ -1,17 +1,17 @@
-import type { MemoryRef, RunRecord, SqliteStoreImpl } from "#store";
+import { newId, type EvidenceRecord, type MemoryRef, type SqliteStoreImpl } from "#store";
 import type { CallPolicy } from "#vocabulary";
 import { memoriesOf } from "../publication/said-again.ts";
 import { tighten } from "../tighten.ts";
 
 /**
  * What the user forgot or marked as sensitive stays so when its record is read again: it passes on to the
- * memories in which the run says the same. Returns the contributions behind what is forgotten and not said
- * again. They must stand: as long as they do, the text that they quote is withheld from readers too, in
- * whatever words the run tells of it.
+ * memories in which the run says the same. Returns the contributions behind what is not said again. They must
+ * stand: as long as they do, the text that they quote is withheld from readers too, in whatever words the run
+ * tells of it.
  */
 export function keepForgotten(
   store: SqliteStoreImpl,
-  { runId, sourceId }: Pick<RunRecord, "runId" | "sourceId">,
+  { runId, sourceId }: { runId: string; sourceId: string },
 ): Set<string> {
   const standing = new Set<string>();
   const withheld = store.contributions
@@ -24,9 +24,49 @@ export function keepForgotten(
     const callPolicy = policyOf(store, earlier) ?? "normal";
     const same = sameIn(earlier);
     if (same) tighten(store, same, callPolicy);
-    else if (callPolicy === "restricted") standing.add(earlier.contribId);
+    else if (
+      callPolicy === "restricted" ||
+      store.privacy.chosenPolicy(earlier.memoryId) === "soft_only"
+    ) {
+      standing.add(earlier.contribId);
+    }
   }
+  withholdInNewText(store, sourceId, standing);
   return standing;
+}
+
+/** How much of the text before and after a quote tells where it stands in another version. */
+const AROUND = 20;
+
+/** The record may have a new text by now: what these contributions quote is withheld there too. */
+function withholdInNewText(
+  store: SqliteStoreImpl,
+  sourceId: string,
+  contribIds: ReadonlySet<string>,
+): void {
+  const chunks = contribIds.size > 0 ? store.chunks.listBySource(sourceId) : [];
+  const present = new Set(chunks.map(({ chunkId }) => chunkId));
+  const holding = (words: string) => chunks.filter(({ content }) => content.includes(words));
+  for (const contribId of contribIds) {
+    const evidence = store.evidence.listByContrib(contribId);
+    const latest = Math.max(...evidence.map(({ contentVersion }) => contentVersion ?? 0));
+    const ofLatest = evidence.filter(({ contentVersion }) => (contentVersion ?? 0) === latest);
+    if (ofLatest.some(({ chunkId }) => chunkId && present.has(chunkId))) continue;
+    const moved = ofLatest.flatMap((old): EvidenceRecord[] => {
+      const text = (old.chunkId && store.chunks.get(old.chunkId)?.content) || "";
+      if (!old.span || !text) return [];
+      const [start, end] = old.span;
+      const quote = text.slice(start, end);
+      const around = text.slice(Math.max(0, start - AROUND), end + AROUND);
+      const places = [holding(around), holding(quote)].find(({ length }) => length > 0) ?? [];
+      return places.map(({ chunkId, contentVersion, content }) => {
+        const at = content.indexOf(quote, Math.max(0, content.indexOf(around)));
+        const span: [number, number] = [at, at + quote.length];
+        return { ...old, chunkId, contentVersion, span, evidenceId: newId("ev") };
+      });
+    });
+    store.evidence.insertMany(moved);
+  }
 }
 
 function policyOf(

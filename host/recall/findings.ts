@@ -11,6 +11,8 @@ import { findWorded, type SearchTerms, type WordedRow } from "./worded-rows.ts";
 /** Rows of a full-text page for each hit that is asked for. */
 const PAGE_FACTOR = 4;
 const MOST_PAGES = 4;
+/** For an outside tool, which may see none of the best: what is sensitive is often told again and again. */
+const MOST_PAGES_OUTSIDE = 50;
 
 /**
  * Collects what may answer a question. Reading a memory costs far more than finding it, so of all that have
@@ -88,7 +90,7 @@ export class Findings {
     const { filters } = this.#request;
     // Sorting all that match is what takes the time, so every page comes from one search.
     const { external } = this.#context;
-    const limit = this.#pageSize * MOST_PAGES;
+    const limit = this.#pageSize * (external ? MOST_PAGES_OUTSIDE : MOST_PAGES);
     const page = { limit, filters, external, end: endOfPlainSearch() };
     const found = (["node", "event", "chunk"] as const)
       .filter((kind) => isAskedFor(kind, this.#request))

@@ -203,6 +203,16 @@ test("to an outside tool, a word of a withheld memory and a word of none get the
         expect(withheld).toEqual(unknown);
         expect(withheld!.hits.length > 0).toBe(words !== "" && purpose !== "user_view");
       }
+
+  // What is withheld doesn't crowd out what isn't.
+  const trip = {
+    ...FACT,
+    name: "trip",
+    description: "a long weekend in Bath and a visit to the mill",
+  };
+  const { memoryId } = remember(store, trip);
+  const request = { query: "visit", scope: "assets", limit: 1 } as const;
+  expect(ids(ask(store, request, { external: true, now }))).toEqual([memoryId]);
 });
 
 test("the best of many are returned, and the rest is not kept quiet", () => {

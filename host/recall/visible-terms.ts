@@ -4,8 +4,11 @@ import { readRecallCandidate } from "./candidate.ts";
 import type { RecallEnvironment, RecallRequest } from "./request.ts";
 
 const KINDS = ["chunk", "node", "event"] as const;
-/** Of each kind so many texts with a term are read before it counts as one that the reader can't see. */
-const MOST_READ = 200;
+/**
+ * Of each kind so many of the oldest and of the newest texts with a term are read before it counts as one that
+ * the reader can't see.
+ */
+const MOST_READ = 100;
 
 /**
  * The terms that stand in anything an outside tool may see. It is answered as if the others stood nowhere:

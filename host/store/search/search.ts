@@ -57,16 +57,18 @@ export class SqliteSearchStore {
     return JSON.parse(this.#exactNodes.get(phrase)!.ids) as string[];
   }
 
-  /** The first items with a term, in no certain order: however many have it, that takes no longer. */
-  idsWith(kind: FullTextKind, term: string, limit: number): string[] {
+  /** The oldest and the newest items with a term, so many of each: however many have it, that takes no longer. */
+  idsWith(kind: FullTextKind, term: string, count: number): string[] {
     const { table } = fullTextTables[kind];
-    return this.#db
-      .prepare<{ id: string }>(
-        `SELECT item_id AS id FROM ${table} CROSS JOIN fulltext_rows ON row_id = ${table}.rowid
-         WHERE ${table} MATCH ? AND item_id IS NOT NULL LIMIT ?`,
-      )
-      .all(buildMatchExpression([term]), limit)
-      .map(({ id }) => id);
+    const ids = ["ASC", "DESC"].flatMap((order) =>
+      this.#db
+        .prepare<{ id: string }>(
+          `SELECT item_id AS id FROM ${table} CROSS JOIN fulltext_rows ON row_id = ${table}.rowid
+           WHERE ${table} MATCH ? AND item_id IS NOT NULL ORDER BY ${table}.rowid ${order} LIMIT ?`,
+        )
+        .all(buildMatchExpression([term]), count),
+    );
+    return [...new Set(ids.map(({ id }) => id))];
   }
 
   /** Looks for a phrase in the texts themselves (see plainPhrase). */

@@ -80,9 +80,10 @@ async function readDocs(
   }
 }
 
-/** Many programs write "\\u4e2d" for 中 into JSON, where no search would find it. */
+/** Many programs write "\\u4e2d" for 中 into JSON, where no search would find it, and colours beside their words. */
 function withoutEscapes(json: string): string {
-  return json.replace(/\\(?:u([\da-f]{4})|.)/gi, (escape, code = "0") => {
+  return json.replace(/\\(?:u001b\[[\d;]*m|u([\da-f]{4})|.)/gi, (escape, code = "0") => {
+    if (escape.length > 6) return "";
     const unit = Number.parseInt(code, 16);
     return unit < 0xa0 ? escape : String.fromCharCode(unit);
   });

@@ -23,7 +23,7 @@ const count = (text: string, mark: string | RegExp) => text.split(mark).length -
  */
 function detectDelimiter(raw: string): string {
   const lines = raw.split(/\r\n|\r|\n/, 5).join("\n");
-  const head = lines.replace(/"[^"]*(?:"|$)/g, "");
+  const head = lines.replace(/(?<![^\t;,\n]) *"[^"]*(?:""[^"]*)*(?:"|$)/g, "");
   const [header = "", ...rows] = head.split("\n").filter((line) => line.trim());
   const [only, ...others] = ["\t", ";", ","].filter((mark) => header.includes(mark));
   if (only && others.length === 0) {
@@ -40,22 +40,28 @@ function* parseRows(raw: string, delimiter: string): Generator<string[]> {
   const special = new RegExp(`["\r\n${delimiter}]`, "g");
   let row: string[] = [];
   let cell = "";
+  let isBegun = false;
   let at = 0;
   while (at < raw.length) {
     special.lastIndex = at;
     const end = special.test(raw) ? special.lastIndex - 1 : raw.length;
-    cell += raw.slice(at, end);
+    const part = raw.slice(at, end);
+    cell += part;
+    isBegun ||= part.trim() !== "";
     at = end + 1;
     const mark = raw[end];
     if (mark === '"') {
-      const quoted = quotedStretch(raw, at);
+      // Only at a cell's beginning is it a quote; inside it may mean inches.
+      const quoted = isBegun ? { text: mark, end: at } : quotedStretch(raw, at);
       cell += quoted.text;
       at = quoted.end;
+      isBegun = true;
       continue;
     }
     if (mark === undefined) break;
     row.push(cell);
     cell = "";
+    isBegun = false;
     if (mark === delimiter) continue;
     yield row;
     row = [];

@@ -29,6 +29,11 @@ interface RecordPageProps extends DetailProps {
   onOffline: () => void;
 }
 
+/** The page replaces what it was opened from; without this the keyboard would go on at the top bar. */
+function takeLostFocus(page: HTMLElement | null): void {
+  if (document.activeElement === document.body) page?.focus({ preventScroll: true });
+}
+
 export function RecordPage({ sourceId, hit, onClose, onOffline, ...actions }: RecordPageProps) {
   const { t } = useTranslation("record");
   const { data: detail, error, refetch } = useSourceDetail(sourceId);
@@ -63,7 +68,12 @@ export function RecordPage({ sourceId, hit, onClose, onOffline, ...actions }: Re
   }
 
   return (
-    <div key={sourceId} className="h-full overflow-y-auto [scrollbar-gutter:stable_both-edges]">
+    <div
+      key={sourceId}
+      ref={takeLostFocus}
+      tabIndex={-1}
+      className="h-full overflow-y-auto outline-none [scrollbar-gutter:stable_both-edges]"
+    >
       <div className="mx-auto w-column pt-8 pb-16">{content()}</div>
     </div>
   );

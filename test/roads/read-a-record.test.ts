@@ -314,7 +314,7 @@ test.each([
   ["in Chinese digits", "diary.md", "# 二〇一九年旅行记", "2019-10-03"],
   ["in its file name", "20190930.md", "# 旅行记", "2019-10-03"],
   ["nowhere", "diary.md", "# 旅行记 120190", "2026-10-03"],
-  ["beside its start date", "chat.md", "会话「2019」开始于 2024-09-01 10:00", "2024-10-03"],
+  ["beside its start date", "chat.md", "会话「2019」开始于 2024-11-01 10:00", "2024-10-03"],
 ])(
   "the year of a date without one, where the record has it %s",
   async (_, originalFilename, head, day) => {

@@ -190,6 +190,13 @@ test("a stopped turn that said nothing shows only that it was stopped", () => {
   expect(container.querySelector("section")!.textContent).toBe("MeMeHello— Stopped —");
 });
 
+test("the name of a written file shows its direction marks, or a program could pass for a document", () => {
+  const input = { path: "plan\u202efdp.exe", content: "" };
+  const call = { kind: "tool", id: "c", callId: "c", name: "write", input, status: "done" };
+  open([user("u", "Hi"), { ...base, ...call }], "running");
+  screen.getByText("plan\\u202efdp.exe");
+});
+
 test("a failed turn tells why, with the details folded away", () => {
   const failure = { kind: "busy", partial: false, details: "529 overloaded" };
   open([

@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import type { ToolItem } from "#harness";
-import { canReveal, reveal, type OutputFile } from "#window/chats";
+import { canReveal, reveal, revealMarks, type OutputFile } from "#window/chats";
 import { i18n, outputRef, revealLabel, useSourceStatus, type SourceStatuses } from "#window/lib";
 import { classes, FileTypeIcon } from "#window/ui";
 import { useTranscriptContext } from "../transcript/context.ts";
@@ -47,8 +47,10 @@ function OutputRow({
           className="flex min-w-0 items-center gap-2 text-[12.5px]"
         >
           <FileTypeIcon size="sm" name={name} />
-          <span className="truncate">{title ?? path}</span>
-          {title && <span className="truncate font-mono text-[10.5px] text-hint">{path}</span>}
+          <span className="truncate">{revealMarks(title ?? path)}</span>
+          {title && (
+            <span className="truncate font-mono text-[10.5px] text-hint">{revealMarks(path)}</span>
+          )}
         </Opener>
         <StatusDot tone={TOOL_TONES[status]} />
       </div>

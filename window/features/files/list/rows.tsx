@@ -1,5 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { createContext, use, useState, type ReactNode } from "react";
+import { revealMarks } from "#window/chats";
 import { formatFileRef, type FileRef } from "#window/lib";
 import { classes, FileTypeIcon, type FileFamily } from "#window/ui";
 
@@ -44,7 +45,7 @@ export function Row({ file, name, title = name, family, kind, tag, dot, depth }:
       onClick={() => onOpen(file)}
     >
       <FileTypeIcon name={name} kind={kind} family={family} size="sm" />
-      <span className="flex-1 truncate">{name}</span>
+      <span className="flex-1 truncate">{revealMarks(name)}</span>
       {tag && <span className="shrink-0 font-mono text-[9.5px] text-hint">{tag}</span>}
       {dot && (
         <span title={dot.title} className={classes("size-1.5 shrink-0 rounded-full", dot.colour)} />

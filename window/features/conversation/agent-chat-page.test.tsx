@@ -194,7 +194,7 @@ test("the name of a written file shows its direction marks, or a program could p
   const input = { path: "plan\u202efdp.exe", content: "" };
   const call = { kind: "tool", id: "c", callId: "c", name: "write", input, status: "done" };
   open([user("u", "Hi"), { ...base, ...call }], "running");
-  screen.getByText("plan\\u202efdp.exe");
+  expect(screen.getByText("plan\\u202efdp.exe")).toBeTruthy();
 });
 
 test("a failed turn tells why, with the details folded away", () => {

@@ -99,7 +99,7 @@ test("trimming old outputs costs no call; outputs not yet answered stay whole be
   expect(compactions()).toMatchObject([{ prunedCallIds: ["a", "b"], summary: null }]);
   const sent = vendor.requests.at(-1)!.body.messages as { role: string; content: string }[];
   const outputs = sent.filter(({ role }) => role === "tool").map(({ content }) => content.length);
-  expect(outputs.slice(0, 2)).toEqual([5165, 5165]);
+  expect(Math.max(...outputs.slice(0, 2))).toBeLessThan(6000);
   expect(outputs[2]).toBeGreaterThan(40_000);
   expect(sent.at(-1)?.role).toBe("user");
 });

@@ -4,7 +4,7 @@ export const PRUNE_LIMIT = 8192;
 const PRUNE_HEAD_CHARS = 4096;
 const PRUNE_TAIL_CHARS = 1024;
 const PRUNE_MARKER =
-  "\n\n[……工具输出中段已裁掉以腾出上下文;需要时重新调用工具,一次只取要用的部分……]\n\n";
+  "\n\n[……工具输出中段已裁掉以腾出上下文;需要时重新调用工具,一次只取要用的部分,但不要重跑会改动东西的命令……]\n\n";
 const REQUEST_MARKER = "\n\n[……中段已省略以腾出上下文;要点见检查点……]\n\n";
 
 /** A recorded tool output as the model reads it. */

@@ -40,9 +40,11 @@ export function semanticNote(status: SemanticRecallResult["status"]): string[] {
 export function datedNote({ status, dated: { hits, more } }: Picked): string[] {
   if (hits.length === 0) return [];
   const titles = hits.map((hit) => (hit.type === "event" ? `「${hit.title}」` : "")).join("");
-  const which = status === "empty" ? "这些结果都" : titles;
+  const which = status === "empty" ? "status 为 empty,因为这些结果都" : titles;
   const rest = more ? ";那段时间里还有更多" : "";
-  return [`${which}不含问题里的词,只是时间在所问的范围内:只有问的就是那段时间,它们才是答案${rest}`];
+  return [
+    `${which}不含问题里的词,只是时间在所问的范围内:如果问的是那段时间里有什么,它们就是答案,否则不是${rest}`,
+  ];
 }
 
 const ACTION_STATES: Record<ActionStatus, string> = {

@@ -84,7 +84,7 @@ function ProfileBell({
       {total > 0 && (
         <span
           aria-hidden
-          className="pointer-events-none absolute -top-0.5 left-3.5 min-w-3.5 rounded-full bg-accent-strong px-1 text-center font-mono text-[9px] leading-3.5 text-on-accent"
+          className="pointer-events-none absolute -top-0.5 left-3.5 min-w-3.5 select-none rounded-full bg-accent-strong px-1 text-center font-mono text-[9px] leading-3.5 text-on-accent"
         >
           {total > 99 ? "99+" : total}
         </span>

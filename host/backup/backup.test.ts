@@ -199,6 +199,24 @@ test("the next start removes the half of a backup that a kill has left among the
   expect(readdirSync(desk.outside)).toEqual(["all.qzbackup", "user-data"]);
 });
 
+test("quitting while a restore is under way takes none of its files away", async () => {
+  using desk = backupDesk({
+    async exclusive(task) {
+      await desk.backups.dispose();
+      return task({ open: async () => {}, close: async () => {} });
+    },
+  });
+  const file = join(desk.workspace, "s/notes.md");
+  put(file, "as it was saved");
+  addRecord(desk, "first");
+  await desk.backups.prepare();
+  await desk.backups.save(desk.file, undefined, false);
+  put(file, "changed since");
+  await desk.backups.apply((await desk.backups.preview(desk.file)).token);
+  expect(readFileSync(file, "utf8")).toBe("as it was saved");
+  expect(readdirSync(join(desk.userData, "backup-work"))).toEqual([]);
+});
+
 const endpoint = (id: string, host: string) => ({ id, name: id, baseUrl: `https://${host}/v1` });
 
 test("an endpoint of a backup gets no key that was given for another address", async () => {

@@ -114,11 +114,13 @@ export class BackupController {
   apply(token: string): Promise<BackupRestored> {
     return this.#run(async (thread) => {
       ensure(this.#restore?.token === token, "backup_preview_required");
+      const { stage } = this.#restore;
+      // No longer a kept preview, whose files `dispose` may remove: half of them could be installed then.
+      this.#restore = null;
       const host = this.#host;
       try {
         host.requireIdle();
         const machine = { userData: host.userData, defaultData: host.defaultData };
-        const { stage } = this.#restore;
         const { replacements, theme } = await thread.ask(
           "prepareRestore",
           stage,
@@ -134,7 +136,7 @@ export class BackupController {
         );
         return { rollbackDir, theme };
       } finally {
-        await this.#dropPreview(thread);
+        await removeStage(stage, thread);
       }
     });
   }

@@ -11,7 +11,6 @@ import {
   log,
   openDeadEnd,
   provideBrowser,
-  showErrorBox,
   stackOf,
   startBrowser,
   userDataPath,
@@ -30,7 +29,7 @@ export async function startProgram(surroundings: Surroundings): Promise<void> {
   );
   const lifetime = new Lifetime();
   await claimAlone(userData, lifetime);
-  const newBrowser = await browserStarter(userData);
+  const newBrowser = await browserStarter(userData, lifetime);
   const browser = newBrowser();
   lifetime.onQuit(browser.close);
 
@@ -60,18 +59,16 @@ async function claimAlone(userData: string, lifetime: Lifetime): Promise<void> {
 }
 
 /** Finds the browser that serves as the window; without one there is no program. */
-async function browserStarter(userData: string): Promise<() => BrowserProcess> {
-  const program = provideBrowser(() =>
-    log("没有找到浏览器,正在安装 Chromium · No browser found, installing Chromium"),
-  );
-  if (!program) {
-    await showErrorBox(
+async function browserStarter(userData: string, lifetime: Lifetime): Promise<() => BrowserProcess> {
+  const program =
+    provideBrowser(() =>
+      log("没有找到浏览器,正在安装 Chromium · No browser found, installing Chromium"),
+    ) ??
+    (await lifetime.fail(
       "Kestrilon",
       `Kestrilon 的窗口需要一个已安装的浏览器:Google Chrome、Microsoft Edge、Chromium 或 Brave。
 Kestrilon's window needs an installed browser: Google Chrome, Microsoft Edge, Chromium or Brave.`,
-    );
-    process.exit(1);
-  }
+    ));
   const deadEnd = await openDeadEnd();
   return () =>
     startBrowser({

@@ -95,7 +95,7 @@ export interface BrowserProcess {
   options: BrowserOptions;
   devTools: DevTools;
   /** Settles when the browser takes commands, and fails when it never will. */
-  answers(): Promise<void>;
+  answers: Promise<void>;
   /** Settles when the browser has ended, for whatever reason. */
   ended: Promise<void>;
   /** Lets the browser put its files in order and end; all calls wait for the one end. */
@@ -122,25 +122,30 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
   let closing: Promise<void> | undefined;
   const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
 
+  async function firstAnswer(): Promise<void> {
+    // An administrator can forbid remote control: the browser then never answers.
+    const timer = setTimeout(() => child.kill(), ANSWER_MS);
+    try {
+      await devTools.send("Browser.getVersion");
+    } catch {
+      child.kill();
+      // Its last words may still be on their way.
+      await Promise.race([silent, wait(1000)]);
+      throw new Error(
+        `浏览器没能作为窗口启动 · The browser did not start as the window: ${options.program}\n${lastWords}`,
+      );
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+  // Asked at once: a user may close the window before the host has loaded, and that is no failure.
+  const answers = firstAnswer();
+  answers.catch(() => {}); // Whoever opens the window hears of it.
+
   return {
     options,
     devTools,
-    async answers() {
-      // An administrator can forbid remote control: the browser then never answers.
-      const timer = setTimeout(() => child.kill(), ANSWER_MS);
-      try {
-        await devTools.send("Browser.getVersion");
-      } catch {
-        child.kill();
-        // Its last words may still be on their way.
-        await Promise.race([silent, wait(1000)]);
-        throw new Error(
-          `浏览器没能作为窗口启动 · The browser did not start as the window: ${options.program}\n${lastWords}`,
-        );
-      } finally {
-        clearTimeout(timer);
-      }
-    },
+    answers,
     ended,
     close: () =>
       (closing ??= devTools

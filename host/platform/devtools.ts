@@ -22,6 +22,7 @@ export interface DevToolsEvents {
   };
   "Runtime.executionContextsCleared": object;
   "Target.attachedToTarget": { sessionId: string; targetInfo: TargetInfo };
+  "Target.detachedFromTarget": { sessionId: string };
   "Target.targetCreated": { targetInfo: TargetInfo };
   "Target.targetInfoChanged": { targetInfo: TargetInfo };
   "Target.targetDestroyed": { targetId: string };
@@ -50,12 +51,21 @@ interface Message {
 
 export type DevTools = ReturnType<typeof connectDevTools>;
 
+/** Nothing can be asked of the browser any more. */
+export class BrowserGoneError extends Error {
+  override readonly name = "BrowserGoneError";
+
+  constructor() {
+    super("The browser is gone");
+  }
+}
+
 /**
  * Speaks the DevTools protocol with a browser over two pipes: JSON texts, each ended by a NUL byte.
- * Once the browser is gone every call fails.
+ * Once the browser is gone every call fails with a BrowserGoneError.
  */
 export function connectDevTools(input: Writable, output: Readable) {
-  const pending = new Map<number, (message: Message) => void>();
+  const pending = new Map<number, (message: Message | BrowserGoneError) => void>();
   const listeners = new Map<string, ((params: never, sessionId?: string) => void)[]>();
   let lastId = 0;
   let open = true;
@@ -84,7 +94,7 @@ export function connectDevTools(input: Writable, output: Readable) {
   });
   function close(): void {
     open = false;
-    for (const answer of pending.values()) answer({ error: { message: "The browser is gone." } });
+    for (const answer of pending.values()) answer(new BrowserGoneError());
     pending.clear();
   }
   output.on("close", close);
@@ -97,9 +107,11 @@ export function connectDevTools(input: Writable, output: Readable) {
       return new Promise<Method extends keyof Answers ? Answers[Method] : unknown>(
         (resolve, reject) => {
           const id = ++lastId;
-          pending.set(id, ({ error, result }) =>
-            error ? reject(new Error(`${method}: ${error.message}`)) : resolve(result as never),
-          );
+          pending.set(id, (answer) => {
+            if (answer instanceof BrowserGoneError) reject(answer);
+            else if (answer.error) reject(new Error(`${method}: ${answer.error.message}`));
+            else resolve(answer.result as never);
+          });
           if (open) input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
           else close();
         },

@@ -1,7 +1,8 @@
 export { externalTarget, isAppUrl, PAGE_ADDRESS, type AppPages } from "./app-pages.ts";
 export { openDeadEnd } from "./dead-end.ts";
+export { BrowserGoneError } from "./devtools.ts";
 export { downloadsFolder } from "./downloads-folder.ts";
-export { hasDisplay, showErrorBox } from "./error-box.ts";
+export { hasDisplay } from "./error-box.ts";
 export { hardenTree } from "./harden-tree.ts";
 export { systemKeychain, type Keychain } from "./keychain.ts";
 export { Lifetime } from "./lifetime.ts";

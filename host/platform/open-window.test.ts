@@ -7,6 +7,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { drivePage, testBrowser } from "#test/browser";
 import {
+  BrowserGoneError,
   isAppUrl,
   openDeadEnd,
   openWindow,
@@ -181,6 +182,16 @@ test.each([
 ])("a browser that %s is named with its last words", async (_, program, words) => {
   const failed = openWindow(await startProgram(program, "failed"), options);
   await expect(failed).rejects.toThrow(new RegExp(`${program}\\n.*${words}`, "s"));
+});
+
+test("a window that is closed while it opens is no browser that failed", async () => {
+  const early = await startProgram(testBrowser(), "early");
+  await early.answers;
+  await Promise.all([
+    expect(openWindow(early, options)).rejects.toThrow(BrowserGoneError),
+    early.close(),
+  ]);
+  await expect(openWindow(early, options)).rejects.toThrow(BrowserGoneError);
 });
 
 test("every call came from the window's own frame on its page", () => {

@@ -1,5 +1,6 @@
 import type { AppPages } from "./app-pages.ts";
 import type { BrowserProcess } from "./browser-process.ts";
+import { BrowserGoneError } from "./devtools.ts";
 import {
   openBridge,
   type BridgeOptions,
@@ -38,16 +39,26 @@ export interface AppWindow extends PageBridge {
   closed: Promise<void>;
 }
 
-/** Turns a browser that has just been started into the program's one window. */
+/**
+ * Turns a browser that has just been started into the program's one window. Fails with a BrowserGoneError
+ * when the user closes it meanwhile.
+ */
 export async function openWindow(
   browser: BrowserProcess,
   options: WindowOptions,
 ): Promise<AppWindow> {
   const { devTools } = browser;
   const taken = firstPage(devTools);
-  taken.catch(() => {}); // When the browser has failed, only the next line says why.
-  await browser.answers();
-  const page = await taken;
+  // A closed window loses its page first, and its browser some time later.
+  const closed = new Promise<never>((_, reject) => {
+    const fail = () => reject(new BrowserGoneError());
+    devTools.on("Target.detachedFromTarget", fail);
+    void browser.ended.then(fail);
+  });
+  const first = Promise.race([taken, closed]);
+  first.catch(() => {}); // When the browser has failed, only the next line says why.
+  await browser.answers;
+  const page = await first;
   const call = <Method extends string>(method: Method, params: object = {}) =>
     devTools.send(method, params, page.session);
   const { origin } = new URL(options.pages.indexUrl);
@@ -86,7 +97,8 @@ export async function openWindow(
   const shown = navigation.show(options.route);
   // A page that was created after the host had attached waits for this.
   void call("Runtime.runIfWaitingForDebugger").catch(() => {});
-  const [bridge] = await Promise.all([bridging, scripts, navigation.guarded, shown, ...settings]);
+  const opened = Promise.all([bridging, scripts, navigation.guarded, shown, ...settings]);
+  const [bridge] = await Promise.race([opened, closed]);
 
   devTools.on("Target.targetDestroyed", ({ targetId }) => {
     if (targetId === page.frame) void browser.close(); // On macOS a browser outlives its last window.

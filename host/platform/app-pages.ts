@@ -4,6 +4,8 @@ export const PAGE_ADDRESS = "http://kestrilon.localhost/index.html";
 /**
  * The address that the window opens with. It lies on the page's own site, so that the browser has a process
  * for it ready, and is never answered: the host shows the page instead. An answer would not count as the page.
+ * Until the page has a title, the title bar shows "kestrilon.localhost_/waiting": the browser names an app window
+ * after its first address before any page exists, always as host, "_" and path.
  */
 export const WAITING_ADDRESS = new URL("/waiting", PAGE_ADDRESS).href;
 

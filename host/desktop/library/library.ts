@@ -86,7 +86,7 @@ class OpenLibrary implements LibraryHandle {
   readonly #options: LibraryOptions;
   /** A restored library does nothing by itself until the user says so; it is opened anew then. */
   readonly #isAutomatic: boolean;
-  #server!: LocalServer;
+  server!: LocalServer;
   harness: Harness | null = null;
   #engines: Engines | undefined;
   #search: SemanticRetrieval | null = null;
@@ -111,10 +111,6 @@ class OpenLibrary implements LibraryHandle {
     return this.#options.dirs;
   }
 
-  get server(): LocalServer {
-    return this.#server;
-  }
-
   async serve(): Promise<void> {
     const { userData, profileId, dirs, token, port, maintenance, center } = this.#options;
     // A damaged notifications file must not keep the library from opening.
@@ -125,7 +121,7 @@ class OpenLibrary implements LibraryHandle {
       readProfiles(userData).profiles.find((profile) => profile.id === id)?.name;
     const onQuestionAhead = () => void this.#search?.warm();
     const service = await this.#options.external?.service();
-    this.#server = await startLocalServer({
+    this.server = await startLocalServer({
       dataDir: dirs.data,
       token,
       port,
@@ -136,7 +132,7 @@ class OpenLibrary implements LibraryHandle {
       taskBlockReason: blockReasonOf(this.#options),
       plovik: this.#isAutomatic ? plovikOptions(this.#options, profileName(profileId)) : undefined,
     });
-    log(`local api at ${this.#server.origin} (${dirs.data})`);
+    log(`local api at ${this.server.origin} (${dirs.data})`);
     if (center)
       this.#started.defer(observeProcessing(center, profileId, openLocalMemoryContext(), notices));
   }
@@ -183,7 +179,7 @@ class OpenLibrary implements LibraryHandle {
     if (!env || this.#isClosed) return null;
     const memory = openLocalMemoryContext();
     this.#search = startSearch(this.#options.userData);
-    const { token, origin } = this.#server;
+    const { token, origin } = this.server;
     const whole = { ...this.#options, token, mcpUrl: `${origin}/mcp`, env, memory };
     this.#engines = createEngines(whole);
     return createHarness(whole, this.#engines);
@@ -202,7 +198,7 @@ class OpenLibrary implements LibraryHandle {
     await recoverRecords(this.#isAutomatic).catch(logAs("恢复中断的整理失败:"));
     if (this.#isClosed || !harness || !this.#isAutomatic) return;
     const hasModel = async () => (await harness.pipelineEngine(null)) !== null && !this.#isClosed;
-    this.#resumeWaiting = createResumeWaiting(hasModel, () => postResume(this.#server));
+    this.#resumeWaiting = createResumeWaiting(hasModel, () => postResume(this.server));
     this.#started.defer(this.#resumeWaiting.dispose);
     // A model may have been configured just before the last exit.
     this.#resumeWaiting.touch();
@@ -212,7 +208,7 @@ class OpenLibrary implements LibraryHandle {
   hasActiveTasks(): boolean {
     if (this.harness?.manager.hasActiveTasks()) return true;
     try {
-      return this.#server.hasActiveTasks();
+      return this.server.hasActiveTasks();
     } catch {
       // A library that can't be read runs nothing, and the user must be able to replace or leave it.
       return false;
@@ -220,23 +216,23 @@ class OpenLibrary implements LibraryHandle {
   }
 
   runningCount(): Promise<number> {
-    return runningCount(this.#server);
+    return runningCount(this.server);
   }
 
   hasSource(sourceId: string): Promise<boolean> {
-    return hasSource(this.#server, sourceId);
+    return hasSource(this.server, sourceId);
   }
 
   readonly close = async (): Promise<void> => {
     this.#isClosed = true;
     this.#closing.resolve(null);
-    const quiet = this.#server.quiesce();
+    const quiet = this.server.quiesce();
     await this.ready;
     this.#started.dispose();
     await quiet;
     const open = this.harness;
     this.harness = null;
     await open?.dispose().catch(logAs("harness dispose failed: "));
-    await this.#server.close().catch(logAs("local server close failed: "));
+    await this.server.close().catch(logAs("local server close failed: "));
   };
 }

@@ -40,7 +40,7 @@ test("by keyboard through the guide; the first memory waits for a model and is t
   await heading("Your memory belongs to you");
   await keys("Enter");
   await heading("Import your first memory");
-  await keys("Tab", "Tab", "Tab", "Enter", "Tab", "Tab");
+  await keys("Tab", "Tab", "Enter", "Tab", "Tab");
   await page.keyboard.type(" Lighthouses last.\nGranite too. ");
   await press("Go back to step 2");
   await heading("What will you mainly use");
@@ -114,7 +114,7 @@ test("a user whose state was damaged skips the guide and keeps agent and model",
     await page.getByText(place).dispatchEvent("drop", { dataTransfer });
   }
   await drop("Choose files or drop", "a.pdf", "b.mp3");
-  await page.getByText("To add audio, select Import audio.").waitFor();
+  await page.getByText("Choose a supported file type.").waitFor();
   await drop("Import your first memory", "beside.md");
   await drop("Choose files or drop", "c.md", "d.md");
   await press(/^Upload files Documents/);

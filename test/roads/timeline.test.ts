@@ -139,7 +139,7 @@ test.each([
   await card("No date").getByText("Long ago").click();
   await card("Long ago").getByText("Undated").waitFor();
 
-  await page.setViewportSize({ width: 736, height: 720 });
+  await page.setViewportSize({ width: 420, height: 720 });
   await expect.poll(async () => (await canvas.boundingBox())?.width).toBe(420);
   await button("Close").click();
   await click(`${month}-26`);

@@ -94,7 +94,7 @@ export class Findings {
     const page = { limit, filters, external, end: endOfPlainSearch() };
     const found = (["node", "event", "chunk"] as const)
       .filter((kind) => isAskedFor(kind, this.#request))
-      .map((kind) => findWorded(this.#context.store, this.#search, kind, page));
+      .flatMap((kind) => findWorded(this.#context.store, this.#search, kind, page));
     this.isOutOfTime = found.some(({ isOutOfTime }) => isOutOfTime);
     const pages = (from: number, to?: number) => found.map(({ rows }) => rows.slice(from, to));
     if (this.#addPages(pages(0, this.#pageSize))) return;
@@ -141,7 +141,7 @@ export class Findings {
       .toSorted(byWorth);
   }
 
-  /** Reads the rows of all kinds place by place; true when no later row can be among the best. */
+  /** Reads the rows of all lists place by place; true when no later row can be among the best. */
   #addPages(pages: WordedRow[][]): boolean {
     for (const rows of pages) {
       this.pagesRead += Math.ceil(rows.length / this.#pageSize);
@@ -192,7 +192,9 @@ export class Findings {
 
   #readRow(row: WordedRow): Finding | null {
     const finding = this.#read(row);
-    if (finding && this.#covers(finding)) finding.textRank = row.place;
+    if (finding && this.#covers(finding)) {
+      finding.textRank = Math.min(row.place, finding.textRank ?? row.place);
+    }
     return finding;
   }
 

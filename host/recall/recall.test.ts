@@ -70,6 +70,14 @@ test("a memory is found by its name, by the user's abbreviation for it and by it
   expect(ids(ask(store, { query: "cafe mira" }))).toContain(breakfast.memoryId);
 });
 
+test("a word of one character finds what is said of whom it means", () => {
+  const store = openTestStore();
+  const { memoryId } = remember(store, { ...PERSON, name: "王芳", description: "退休教师" });
+  const said = remember(store, { ...FACT, name: "口味", description: "王芳喜欢喝龙井" });
+  confirm(store, "妈", memoryId);
+  expect(ids(ask(store, { query: "妈", scope: "assets" }))).toEqual([memoryId, said.memoryId]);
+});
+
 test("whoever a question is about comes early, however much else is said of them", () => {
   const store = openTestStore();
   const { memoryId } = remember(store, { ...PERSON, name: "陈默", description: "茶社的主人" });

@@ -39,13 +39,13 @@ export function runRecall(
   const dictionary = expandByDictionary(context, query);
   const phrase = plainPhrase(query);
   const ownTerms = phrase ? [phrase] : tokenizeQuery(query);
-  const terms = tokenizeQuery([phrase ? "" : query, ...dictionary.extra].join(" "));
-  if (phrase) terms.unshift(phrase);
+  const indexed = tokenizeQuery([phrase ? "" : query, ...dictionary.extra].join(" "));
+  const terms = phrase ? [phrase, ...indexed] : indexed;
 
   const findings = new Findings(context, request, {
     terms,
     ownTerms,
-    searched: phrase ? [] : visibleTerms(environment, request, terms),
+    searched: visibleTerms(environment, request, indexed),
     phrase,
     minHits: minHitsRequired(ownTerms),
   });

@@ -11,7 +11,10 @@ const LARGE = 100 * 2 ** 20;
 /** The same for a question without terms, for which the texts themselves are looked through. */
 const LARGE_WITHOUT_INDEX = 10 * 2 ** 20;
 
-const thread = new ReadingThread<typeof questions>(new URL("./recall-worker.ts", import.meta.url));
+const SCRIPT = new URL("./recall-worker.ts", import.meta.url);
+const thread = new ReadingThread<typeof questions>(SCRIPT);
+/** Outside tools have their own, so that the user's questions never wait for theirs. */
+const outsideThread = new ReadingThread<typeof questions>(SCRIPT, { idleMs: 120_000 });
 
 /**
  * An outside tool gets its answer at the end of such a step: how long it took would tell which words withheld
@@ -37,11 +40,12 @@ export async function recall(
     : recallAside(environment, request, semantic);
 }
 
-/** Answers a question in a thread of its own, which sees everything that has been committed. */
+/** Answers a question in another thread, which sees everything that has been committed. */
 export function recallAside(
   { store, ...environment }: RecallEnvironment,
   request: RecallRequest,
   semantic: SemanticRecallResult | null = null,
 ): Promise<RecallResult> {
-  return thread.ask(store, "recall", environment, request, semantic);
+  const answering = environment.external ? outsideThread : thread;
+  return answering.ask(store, "recall", environment, request, semantic);
 }

@@ -90,7 +90,7 @@ export const manage_memory = {
 观点：
 - 用户说某个观点从来不是自己的：用 attribution，correctionMode 填 misclassification。
 - 用户以前认同、现在改变了想法：用 stance，保留变化的经过。
-- 用户说自己其实反对（“我没说要贷款”）：也用 stance，不要把名称改成否定的说法；名称只说观点讲的是什么。
+- 用户说自己其实反对（“不对，我说的是不贷款”）：也用 stance，不要把名称改成否定的说法；名称只说观点讲的是什么。
 
 删除记录：
 - 先用 preview_delete 查看真实影响。用户必须在“只删原文、保留结构”（keep_structure）和“原文和结构都删”（cascade）之间明确选择，不能替用户选默认值。

@@ -56,7 +56,7 @@ purpose 决定哪些记录可以返回：
     scope: z.enum(RecallScope).default("all"),
     purpose: z.enum(RecallPurpose).default("background"),
     filters: RecallFilters.optional().describe(
-      "按记录、领域、项目、说话人和时间范围筛选。说话人指话是谁说的，不是提到了谁；要查关于某人的内容，把名字写进 query。问某段时间（例如去年夏天、三月）里发生了什么，用 occurredFrom 和 occurredTo 给出这段时间，只写进 query 查不到；这段时间里的其他事件也会排在后面返回，meta.notes 写明是哪些。问某段时间里什么到期，也这样问：任务的到期日和是否完成写在 meta.notes 里。要列出一份记录里有日期的事件，用 sourceIds 加一段很宽的时间。",
+      "按记录、领域、项目、说话人和时间范围筛选。说话人指话是谁说的，不是提到了谁；要查关于某人的内容，把名字写进 query。问某段时间（例如去年夏天、三月）里发生了什么、有什么到期，用 occurredFrom 和 occurredTo 给出这段时间，只写进 query 查不到；这段时间里的其他事件也会排在后面返回。meta.notes 写明是哪些，以及任务的到期日和是否完成。要列出一份记录里有日期的事件，用 sourceIds 加一段很宽的时间。",
     ),
     limit: z.int().min(1).max(50).default(8).describe("最多返回几条命中。"),
     budgetChars: z

@@ -29,11 +29,13 @@ interface Block {
  */
 function blocksOf(value: unknown): Block[] {
   if (typeof value === "string") return [{ text: value }];
-  const { command, ...fields } = fieldsOf(value);
+  const { texts, others } = splitTexts(fieldsOf(value));
+  const { command, ...fields } = others;
   const commands = typeof command === "string" ? [{ text: command }] : [];
-  const { texts, others } = splitTexts(fields);
   if (commands.length + texts.length === 0) return [{ text: JSON.stringify(value, null, 2) }];
-  const rest = hasFields(others) ? [{ text: JSON.stringify(others, null, 2) }] : [];
+  // Some tools take a command as a list, which stays among the other fields.
+  const left = commands.length ? fields : others;
+  const rest = hasFields(left) ? [{ text: JSON.stringify(left, null, 2) }] : [];
   return [...commands, ...rest, ...texts];
 }
 

@@ -126,6 +126,7 @@ test.each([
     { path: "a.sh", oldText: "b", newText: 'say "a"\n\trun\u202e' },
     ['{\n  "path": "a.sh"\n}', "b", 'say "a"\n\trun\\u202e'],
   ],
+  [{ command: ["rm", "a"], content: "b" }, ['{\n  "command": [\n    "rm",\n    "a"\n  ]\n}', "b"]],
   [{ notebook_path: "a", new_source: "b\nc" }, ['{\n  "notebook_path": "a"\n}', "b\nc"]],
   [{ edits: [{ old_string: "a\n", new_string: "b" }, { new_string: "c" }] }, ["a\n", "b", "c"]],
   [
@@ -133,7 +134,7 @@ test.each([
     [JSON.stringify({ edits: [{ replace_all: true }, 3] }, null, 2), "a\n"],
   ],
 ])("commands and files are shown as they will be: %j", (input, shown) => {
-  const title = "command" in input ? input.command : "a";
+  const title = "command" in input ? String(input.command) : "a";
   const { container } = render(
     <ApprovalDock items={[item("a", { title, input })]} onDecide={async () => true} />,
   );

@@ -17,9 +17,9 @@ export const queryClient = new QueryClient({
   },
 });
 
-/** Refetches every failed query on the screen: one failure of the host usually hits many. */
+/** Refetches every failed query on the screen: one failure of the host usually hits many. Fails if one fails again. */
 export const readFailedAgain = (): Promise<void> =>
-  queryClient.refetchQueries({
-    type: "active",
-    predicate: ({ state }) => state.status === "error",
-  });
+  queryClient.refetchQueries(
+    { type: "active", predicate: ({ state }) => state.status === "error" },
+    { throwOnError: true },
+  );

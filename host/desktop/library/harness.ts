@@ -37,9 +37,9 @@ interface HarnessOptions extends LibraryOptions {
   memory: ReturnType<typeof openLocalMemoryContext>;
 }
 
-/** The models and coding agents. Records are read by them also when the chats can't be opened. */
 export type Engines = ReturnType<typeof createEngines>;
 
+/** The models and coding agents. Records are read by them also when the chats can't be opened. */
 export function createEngines(options: HarnessOptions) {
   const scratchDir = join(options.userData, "scratch");
   mkdirPrivate(scratchDir);

@@ -16,10 +16,10 @@ import {
 } from "#platform";
 import { messageOf } from "#text";
 import { answerCalls } from "../bridge/bridge-calls.ts";
-import { t } from "../translation.ts";
-import { decideClose } from "./close-choice.ts";
 import type { Libraries } from "../library/libraries.ts";
 import type { DesktopStart } from "../start.ts";
+import { t } from "../translation.ts";
+import { decideClose } from "./close-choice.ts";
 import type { OutsideLinks } from "./outside-links.ts";
 
 /** What the window's page reaches, and hears of. */

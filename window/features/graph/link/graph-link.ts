@@ -1,12 +1,7 @@
-import {
-  routes,
-  type GraphEdge,
-  type GraphLinkPreview,
-  type GraphLinkResult,
-  type ProfileList,
-} from "#api";
+import { routes, type GraphEdge, type GraphLinkPreview, type GraphLinkResult } from "#api";
 import {
   api,
+  openLibraryId,
   queryClient,
   queryKeys,
   readModelPrefs,
@@ -125,7 +120,7 @@ async function organise(): Promise<LinkOutcome | null> {
 
 async function start(): Promise<void> {
   if (state.get().phase !== "idle") return;
-  const profileId = queryClient.getQueryData<ProfileList>(queryKeys.profiles())?.currentId;
+  const profileId = openLibraryId();
   update({ phase: "preview" });
   const outcome = await organise().catch((error: unknown): LinkOutcome => {
     const text = linkErrorCopy(error);

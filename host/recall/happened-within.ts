@@ -1,5 +1,6 @@
-import type { SqliteStoreImpl } from "#store";
 import type { RecallFilters } from "#memory-tools";
+import type { MemoryEventRecord, SqliteStoreImpl } from "#store";
+import { compareTexts } from "#text";
 import { happenedOrDueWithin, type AskedTime } from "./occurred-within.ts";
 
 /**
@@ -30,10 +31,12 @@ export function happenedInRecords(
   filters: RecallFilters,
   limit: number,
 ): string[] {
-  return (filters.sourceIds ?? [])
+  const events = (filters.sourceIds ?? [])
     .flatMap((sourceId) => memory.listBySourceRef(sourceId, MOST_OF_RECORD))
-    .filter(({ visibility }) => visibility !== "hidden")
-    .filter((event) => happenedOrDueWithin(event, filters))
-    .map(({ eventId }) => eventId)
-    .slice(0, limit);
+    .filter((event) => event.visibility !== "hidden" && happenedOrDueWithin(event, filters))
+    .toSorted((a, b) => compareTexts(timeOf(b), timeOf(a)));
+  // Several of the records may tell of the same event.
+  return [...new Set(events.map(({ eventId }) => eventId))].slice(0, limit);
 }
+
+const timeOf = ({ occurredAt, dueAt }: MemoryEventRecord) => occurredAt ?? dueAt ?? "";

@@ -292,14 +292,20 @@ test.each([
   expect(hits.map(({ text }) => text).join()).not.toContain(":");
 });
 
-test("a record's dated events are listed however much else has happened", () => {
+test("the dated events of records are listed, the latest first, however much else has happened", () => {
   const store = openTestStore();
   const happened = (title: string, occurredAt: string) =>
     remember(store, { title, occurredAt }, { memoryKind: "event" });
-  const { memoryId, sourceId } = happened("first pot", "1998-03-02");
+  const pot = happened("first pot", "1998-03-02");
+  const kiln = happened("first kiln", "2001-09-08");
   for (let day = 10; day < 30; day++) happened("market", `2026-03-${day}`);
-  const filters = { sourceIds: [sourceId], occurredFrom: "1900", occurredTo: "2100" };
-  expect(ids(ask(store, { query: "timeline", filters, limit: 3 }))).toEqual([memoryId]);
+  const within = (...records: (typeof pot)[]) => {
+    const sourceIds = records.map(({ sourceId }) => sourceId);
+    const filters = { sourceIds, occurredFrom: "1900", occurredTo: "2100" };
+    return ids(ask(store, { query: "timeline", filters, limit: 3 }));
+  };
+  expect(within(pot)).toEqual([pot.memoryId]);
+  expect(within(pot, kiln)).toEqual([kiln.memoryId, pot.memoryId]);
 });
 
 test("what happened in a stretch of time is found without any of its words, the user's own first", () => {

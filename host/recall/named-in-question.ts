@@ -4,7 +4,7 @@ import { normalizeName } from "#text";
 const KINDS = ["person", "org", "project"] as const;
 /** Somebody may be an entity in each of thousands of records. Among more than these the words choose. */
 const MOST_OF_A_KIND = 8;
-/** Of a longer question only so many words or Chinese characters are looked at. */
+/** A question with more words or Chinese characters asks about more than a name. */
 const MOST_PIECES = 40;
 const LONGEST_NAME = 6;
 
@@ -14,8 +14,9 @@ const LONGEST_NAME = 6;
  */
 export function namedInQuestion({ graph }: SqliteStoreImpl, question: string): string[] {
   const pieces = [...question.matchAll(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{N}])+/gu)];
+  if (pieces.length > MOST_PIECES) return [];
   const names = new Set<string>();
-  for (const [first, { index: start }] of pieces.slice(0, MOST_PIECES).entries()) {
+  for (const [first, { index: start }] of pieces.entries()) {
     for (const { 0: last, index } of pieces.slice(first, first + LONGEST_NAME)) {
       const end = index + last.length;
       const isAll = isNoiseAlone(`${question.slice(0, start)} ${question.slice(end)}`);

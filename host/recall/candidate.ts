@@ -8,7 +8,7 @@ import {
   type HitContext,
   type NodeReading,
 } from "#access";
-import type { ClaimView, EventHit, NodeHit, RecallFilters } from "#memory-tools";
+import type { ClaimView, EventHit, MemoryHit, NodeHit, RecallFilters } from "#memory-tools";
 import type { Scope } from "#vocabulary";
 import { happenedOrDueWithin, occurredWithin } from "./occurred-within.ts";
 import type { RecallRequest, RecallTarget } from "./request.ts";
@@ -123,12 +123,12 @@ export function withClaims(hit: NodeHit, claims: ClaimView[]): NodeHit;
 export function withClaims(hit: EventHit, claims: ClaimView[]): EventHit;
 export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHit | EventHit;
 export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHit | EventHit {
-  const told = hit.type === "node" ? standingFirst(claims) : claims;
+  const told = standingFirst(hit, claims);
+  const standing = told.filter((claim) => !isGivenUp(hit, claim));
+  const description = describe(standing.length > 0 ? standing : told);
   const { assertedBy, assertedName, assertedEntityId, attributionBasis, stance } = told[0]!;
   const { opinionState } = told[0]!;
   const cited = new Set(claims.flatMap(({ evidenceIds }) => evidenceIds));
-  const standing = told.filter((claim) => hit.type === "event" || !claim.validTo);
-  const description = describe(standing.length > 0 ? standing : told);
   const shared = {
     text: headed(hit.type === "node" ? hit.name : hit.title, description),
     assertedBy,
@@ -144,9 +144,14 @@ export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHi
     : { ...hit, ...shared };
 }
 
-/** A node's claims in the order in which they are read out: what was corrected or given up comes last. */
-export function standingFirst(claims: readonly ClaimView[]): ClaimView[] {
-  return claims.toSorted((a, b) => Number(Boolean(a.validTo)) - Number(Boolean(b.validTo)));
+/** Whether the user has corrected a claim or changed their mind. An event's claim ends with the event, and still holds. */
+export function isGivenUp({ type }: Pick<MemoryHit, "type">, { validTo }: ClaimView): boolean {
+  return type === "node" && Boolean(validTo);
+}
+
+/** The claims of a hit in the order in which they are read out: what was given up comes last. */
+export function standingFirst(hit: NodeHit | EventHit, claims: readonly ClaimView[]): ClaimView[] {
+  return claims.toSorted((a, b) => Number(isGivenUp(hit, a)) - Number(isGivenUp(hit, b)));
 }
 
 function describe(claims: readonly ClaimView[]): string {

@@ -1,6 +1,6 @@
 import type { ClaimView, MemoryHit } from "#memory-tools";
 import { countHits } from "#store";
-import { withClaims } from "./candidate.ts";
+import { isGivenUp, withClaims } from "./candidate.ts";
 
 // What every record speaks of has hundreds of claims, and what a long book speaks of hundreds of quotes.
 // With all of them one hit would take the place of every other in what an agent can read.
@@ -22,7 +22,7 @@ export function withClosestClaims(hit: MemoryHit, { terms, nearClaims }: Questio
   // More than any closeness can be.
   const ownWeight = 2 * terms.length + 1;
   const weight = (claim: ClaimView) =>
-    (isUsersOwn(claim) && !claim.validTo ? ownWeight : 0) + closeness(claim);
+    (isUsersOwn(claim) && !isGivenUp(hit, claim) ? ownWeight : 0) + closeness(claim);
   const claims = closest(hit.claims, MOST_CLAIMS, weight).map((claim) => ({
     ...claim,
     evidenceIds: closest(claim.evidenceIds, MOST_QUOTES, (id) =>
@@ -35,7 +35,7 @@ export function withClosestClaims(hit: MemoryHit, { terms, nearClaims }: Questio
   return isTopic ? { ...hit, claims, evidence: narrowed.evidence } : narrowed;
 }
 
-/** A view of the user's, or a correction; once it is given up, it is like any other. */
+/** A view of the user's, or a correction. */
 function isUsersOwn({ origin, opinionState }: ClaimView): boolean {
   return origin === "user" || opinionState === "self";
 }

@@ -86,7 +86,7 @@ function linesOf(hit: MemoryHit, tags: Tags): Line[] {
   if (hit.type === "event") return [eventLine(hit)];
   if (hit.type === "node") {
     const isSensitive = tags.get(`node:${hit.id}`)?.includes("敏感") ?? false;
-    return standingFirst(hit.claims).map((claim) => claimLine(hit, claim, isSensitive));
+    return standingFirst(hit, hit.claims).map((claim) => claimLine(hit, claim, isSensitive));
   }
   const { speakerRole, text, sourceTitle, sourceId, sourceExtractStatus } = hit;
   const said = { assistant: "(助手当时说)", user: "(用户原话)", author: "(资料原文)" };

@@ -468,6 +468,25 @@ test("the user's own view isn't crowded out by others that are closer to the que
   ]);
 });
 
+test("the user's correction of an event that is over isn't crowded out either", () => {
+  const store = openTestStore();
+  const course = { title: "Pottery course", validFrom: "2026-01-05", validTo: "2026-02-05" };
+  const event = { memoryKind: "event" } as const;
+  const { memoryId, contribId } = remember(
+    store,
+    { ...course, body: "It was in Leeds" },
+    { ...event, contribution: { origin: "user" } },
+  );
+  for (let count = 1; count <= 14; count++) {
+    const body = `The pottery course was great, says ${count}`;
+    remember(store, { ...course, body }, { ...event, memoryId });
+  }
+  const [hit] = ask(store, { query: "pottery course", scope: "events" }).hits;
+  expect(hit).toMatchObject({
+    claims: expect.arrayContaining([expect.objectContaining({ contribId })]),
+  });
+});
+
 test("a question to one record finds its passage however many better ones the library has", () => {
   const store = openTestStore();
   for (let count = 0; count < 40; count++) remember(store, { ...FACT, name: "kiln" });

@@ -5,10 +5,12 @@ import { entryText, listEntries, readEntries } from "../readers/archive.ts";
 import { conversationText, detectExport, parseExport } from "../readers/chat-export.ts";
 import { csvToText } from "../readers/csv.ts";
 import { docxToMarkdown } from "../readers/docx.ts";
+import { withoutJsonEscapes, withoutTerminalCodes } from "../readers/escapes.ts";
 import { extensionOf, stemOf } from "./file-names.ts";
 import { htmlToText } from "../readers/html.ts";
 import { pipelineMessages } from "../messages.ts";
 import { pdfToText, type PdfText } from "../readers/pdf.ts";
+import { isBinary, isGarbled } from "./legible.ts";
 import { UploadRefusal } from "./refusal.ts";
 import { parseSubtitles } from "../readers/subtitles.ts";
 import { tableHeadView } from "./table-view.ts";
@@ -80,31 +82,15 @@ async function readDocs(
   }
 }
 
-/** Many programs write "\\u4e2d" for 中 into JSON, where no search would find it, and colours beside their words. */
-function withoutEscapes(json: string): string {
-  return json.replace(/\\(?:u001b\[[\d;]*m|u([\da-f]{4})|.)/gi, (escape, code = "0") => {
-    if (escape.length > 6) return "";
-    const unit = Number.parseInt(code, 16);
-    return unit < 0xa0 ? escape : String.fromCharCode(unit);
-  });
-}
-
-/**
- * ANSI escape sequences in a log: colours, movements of the cursor, character sets, links and window titles.
- * They would hide the words beside them from search.
- */
-// oxlint-disable-next-line no-control-regex -- control characters are what this is about
-const TERMINAL_CODES = /\x1B(?:\[[\d;:?]*[A-Za-z]|[()][0AB]|\][^\x07\x1B\n]*(?:\x07|\x1B\\))/g;
-
 function textDoc(file: FileContent, settings: ParseSettings): ParsedDoc {
-  const text = decodeText(file.bytes).replace(TERMINAL_CODES, "");
+  const text = withoutTerminalCodes(decodeText(file.bytes));
   if (isBinary(text)) throw new UploadRefusal(messages(pipelineMessages).noReadableText);
   switch (extensionOf(file.name)) {
     case "md":
     case "markdown":
       return finish(file, text, "markdown");
     case "json":
-      return finish(file, withoutEscapes(text), "plain_text");
+      return finish(file, withoutJsonEscapes(text), "plain_text");
     case "csv":
     case "tsv":
       return tableDoc(file, csvToText(text), settings);
@@ -116,30 +102,6 @@ function textDoc(file: FileContent, settings: ParseSettings): ParsedDoc {
     default:
       return finish(file, text, "plain_text");
   }
-}
-
-/** A picture, PDF or archive under a text's name: what is compressed is full of control characters. */
-function isBinary(text: string): boolean {
-  const sample = text.slice(0, 10_000).replaceAll("\0", "");
-  const strange = sample.match(/(?!\s)\p{Cc}|\uFFFD/gu) ?? [];
-  return strange.length > sample.length / 10;
-}
-
-/** Signs of scripts that few people write. */
-const RARE = /[\u0530-\u1DFF\u2C00-\u2E7F\u3400-\u4DBF\uA000-\uABFF]/g;
-
-/**
- * A PDF that doesn't map its glyphs to Unicode: read as characters, their numbers belong to dozens of scripts.
- * Where people write in as many, each script has words of its own.
- */
-function isGarbled(text: string): boolean {
-  const beginning = text.slice(0, 10_000);
-  const scripts = Array.from(beginning.match(RARE) ?? [], (sign) =>
-    /[\u3400-\u4DBF]/.test(sign) ? "rare Chinese" : sign.charCodeAt(0) >> 8,
-  );
-  const changes = scripts.filter((script, at) => script !== scripts[at - 1]).length;
-  const isMixed = new Set(scripts).size > 8 && changes > scripts.length / 2;
-  return isMixed && scripts.length > beginning.length / 10;
 }
 
 /** The last steps for every file that holds a single text. */

@@ -1,0 +1,23 @@
+/** A picture, PDF or archive under a text's name: what is compressed is full of control characters. */
+export function isBinary(text: string): boolean {
+  const sample = text.slice(0, 10_000).replaceAll("\0", "");
+  const strange = sample.match(/(?!\s)\p{Cc}|\uFFFD/gu) ?? [];
+  return strange.length > sample.length / 10;
+}
+
+/** Signs of scripts that few people write. */
+const RARE = /[\u0530-\u1DFF\u2C00-\u2E7F\u3400-\u4DBF\uA000-\uABFF]/g;
+
+/**
+ * A PDF that doesn't map its glyphs to Unicode: read as characters, their numbers belong to dozens of scripts.
+ * Where people write in as many, each script has words of its own.
+ */
+export function isGarbled(text: string): boolean {
+  const beginning = text.slice(0, 10_000);
+  const scripts = Array.from(beginning.match(RARE) ?? [], (sign) =>
+    /[\u3400-\u4DBF]/.test(sign) ? "rare Chinese" : sign.charCodeAt(0) >> 8,
+  );
+  const changes = scripts.filter((script, at) => script !== scripts[at - 1]).length;
+  const isMixed = new Set(scripts).size > 8 && changes > scripts.length / 2;
+  return isMixed && scripts.length > beginning.length / 10;
+}

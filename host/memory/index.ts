@@ -54,6 +54,7 @@ export type {
 export { resolveEvidenceLevel } from "./quotes/evidence-level.ts";
 export type { QuoteLocation, QuotePart, Span } from "./quotes/location.ts";
 export { locateQuote, quoteLocator, type ChunkText } from "./quotes/locate-quote.ts";
+export { samePassage } from "./quotes/same-passage.ts";
 export {
   referenceDecisionFor,
   referenceDecisionKey,

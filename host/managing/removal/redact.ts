@@ -1,5 +1,11 @@
 import { messages } from "#language";
-import { reprojectMany, withMemoryTx, type ChangeAccumulator, type MemoryTxResult } from "#memory";
+import {
+  reprojectMany,
+  samePassage,
+  withMemoryTx,
+  type ChangeAccumulator,
+  type MemoryTxResult,
+} from "#memory";
 import { failRun, stagedWindowOf } from "#publishing";
 import { nowIso, type ChunkRecord, type MemoryRef, type SqliteStoreImpl } from "#store";
 import { normalizeForMatch } from "#text";
@@ -107,24 +113,19 @@ function endReading(store: SqliteStoreImpl, sourceId: string): void {
   }
 }
 
-/** How many characters on either side tell a passage from others with the same words. */
-const CONTEXT = 20;
-
 /** Where the span stands in earlier texts of the record, of which the quoted parts are kept. */
 function samePassages(
   store: SqliteStoreImpl,
   { sourceId, contentVersion, content }: ChunkRecord,
-  [from, to]: Span,
+  span: Span,
 ): [ChunkRecord, Span][] {
-  if (!sourceId || from === to) return [];
-  const begin = Math.max(0, from - CONTEXT);
-  const passage = content.slice(begin, to + CONTEXT);
-  return store.chunks.listOtherVersions(sourceId, contentVersion).flatMap((chunk) => {
-    const at = chunk.content.indexOf(passage);
-    if (at < 0) return [];
-    const start = at + from - begin;
-    return [[chunk, [start, start + to - from]]];
-  });
+  if (!sourceId || span[0] === span[1]) return [];
+  return store.chunks
+    .listOtherVersions(sourceId, contentVersion)
+    .flatMap((chunk): [ChunkRecord, Span][] => {
+      const passage = samePassage(content, span, chunk.content);
+      return passage ? [[chunk, passage]] : [];
+    });
 }
 
 /** Returns the contributions that quote the removed text. */

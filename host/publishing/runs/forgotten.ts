@@ -1,3 +1,4 @@
+import { samePassage } from "#memory";
 import { newId, type EvidenceRecord, type MemoryRef, type SqliteStoreImpl } from "#store";
 import type { CallPolicy } from "#vocabulary";
 import { memoriesOf } from "../publication/said-again.ts";
@@ -35,9 +36,6 @@ export function keepForgotten(
   return standing;
 }
 
-/** How much of the text before and after a quote tells where it stands in another version. */
-const AROUND = 20;
-
 /** The record may have a new text by now: what these contributions quote is withheld there too. */
 function withholdInNewText(
   store: SqliteStoreImpl,
@@ -46,7 +44,6 @@ function withholdInNewText(
 ): void {
   const chunks = contribIds.size > 0 ? store.chunks.listBySource(sourceId) : [];
   const present = new Set(chunks.map(({ chunkId }) => chunkId));
-  const holding = (words: string) => chunks.filter(({ content }) => content.includes(words));
   for (const contribId of contribIds) {
     const evidence = store.evidence.listByContrib(contribId);
     const latest = Math.max(...evidence.map(({ contentVersion }) => contentVersion ?? 0));
@@ -55,15 +52,17 @@ function withholdInNewText(
     const moved = ofLatest.flatMap((old): EvidenceRecord[] => {
       const text = (old.chunkId && store.chunks.get(old.chunkId)?.content) || "";
       if (!old.span || !text) return [];
-      const [start, end] = old.span;
-      const quote = text.slice(start, end);
-      const around = text.slice(Math.max(0, start - AROUND), end + AROUND);
-      const places = [holding(around), holding(quote)].find(({ length }) => length > 0) ?? [];
-      return places.map(({ chunkId, contentVersion, content }) => {
-        const at = content.indexOf(quote, Math.max(0, content.indexOf(around)));
-        const span: [number, number] = [at, at + quote.length];
-        return { ...old, chunkId, contentVersion, span, evidenceId: newId("ev") };
-      });
+      const { span } = old;
+      const places = (context?: number) =>
+        chunks.flatMap(({ chunkId, contentVersion, content }) => {
+          const found = samePassage(text, span, content, context);
+          return found
+            ? { ...old, chunkId, contentVersion, span: found, evidenceId: newId("ev") }
+            : [];
+        });
+      const known = places();
+      // Where its surroundings are new, the same words count.
+      return known.length > 0 ? known : places(0);
     });
     store.evidence.insertMany(moved);
   }

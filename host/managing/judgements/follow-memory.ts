@@ -22,7 +22,7 @@ export function alignAttitudes(
   changes: ChangeAccumulator,
 ): void {
   const policy = findMemory(store, kind, id)!.row.callPolicy;
-  for (const nodeId of attitudesTo(store, kind, id)) {
+  for (const nodeId of attitudesUpTo(store, currentAttitude(store, kind, id)?.nodeId)) {
     const attitude = store.graph.getNode(nodeId)!;
     const chosen = store.privacy.chosenPolicy(nodeId) ?? "normal";
     const own = tighterPolicy(
@@ -36,9 +36,10 @@ export function alignAttitudes(
   }
 }
 
-function attitudesTo(store: SqliteStoreImpl, kind: Memory["kind"], id: string): Set<string> {
+/** An attitude and those that it has replaced, the oldest last. */
+function attitudesUpTo(store: SqliteStoreImpl, latestId: string | undefined): Set<string> {
   const found = new Set<string>();
-  const queue = [currentAttitude(store, kind, id)?.nodeId];
+  const queue = [latestId];
   for (const nodeId of queue) {
     if (!nodeId || found.has(nodeId) || !store.graph.getNode(nodeId)) continue;
     found.add(nodeId);
@@ -69,11 +70,16 @@ export function moveAttitude(
   const [later, earlier] = isLater ? [ofDropped, ofKept] : [ofKept, ofDropped];
   for (const { contribId, assertion } of store.contributions.listByMemory("node", later.id)) {
     const attributes = { ...assertion.attributes, attitudeTarget: { kind: "node", id: keptId } };
-    const supersedesId = assertion.supersedesId ?? earlier?.id ?? null;
-    const linked = { ...assertion, attributes, supersedesId };
-    store.contributions.updateAssertion(contribId, linked, nowIso());
+    store.contributions.updateAssertion(contribId, { ...assertion, attributes }, nowIso());
   }
-  if (earlier) endPeriod(store, earlier, later.id, later.row.createdAt, changes);
+  if (earlier) {
+    const [oldestId] = [...attitudesUpTo(store, later.id)].slice(-1);
+    for (const { contribId, assertion } of store.contributions.listByMemory("node", oldestId!)) {
+      const linked = { ...assertion, supersedesId: earlier.id };
+      store.contributions.updateAssertion(contribId, linked, nowIso());
+    }
+    endPeriod(store, earlier, later.id, later.row.createdAt, changes);
+  }
   reproject(store, "node", later.id, "merge:attitude", changes);
   if (isLater) {
     const ends = { fromNodeId: later.id, toNodeId: keptId, relation: "related_to" } as const;

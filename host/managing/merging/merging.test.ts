@@ -4,6 +4,7 @@ import { newId, type MergeCandidate, type SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
 import { openTestStore } from "#test/samples/store";
 import {
+  applyUserOperation,
   confirmAttribution,
   confirmDictionaryEntry,
   decideMerge,
@@ -99,6 +100,7 @@ test("the user's attitude to a merged person is one to the person that stays; th
   const judge = (targetId: string, stance: "endorsed" | "opposed") =>
     recordAttitude(store, { targetKind: "node", targetId, stance }).result.nodeId;
   const kept = judge("node_b", "endorsed");
+  const before = judge("node_a", "endorsed");
   const moved = judge("node_a", "opposed");
   decideMerge(store, candidateId, "confirmed", "node_b");
   expect(store.graph.getNode(kept)).toMatchObject({
@@ -106,8 +108,13 @@ test("the user's attitude to a merged person is one to the person that stays; th
     supersededBy: moved,
   });
   const relations = store.graph.listEdges(moved).map(({ toNodeId }) => toNodeId);
-  expect(relations).toEqual(["node_b"]);
+  expect(new Set(relations)).toEqual(new Set(["node_b", before]));
   expect(judge("node_b", "opposed")).toBe(moved);
+
+  const patch = { callPolicy: "restricted" } as const;
+  applyUserOperation(store, { nodeId: "node_b", operation: "restrict", patch, reason: "" });
+  const policies = [kept, before, moved].map((id) => store.graph.getNode(id)!.callPolicy);
+  expect(policies).toEqual(["restricted", "restricted", "restricted"]);
 });
 
 test("only things of one kind are merged", () => {

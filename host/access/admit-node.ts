@@ -23,7 +23,7 @@ export function admitNode(context: HitContext, node: NodeRecord): HitAdmission<N
     id: nodeId,
     memoryRevision: context.revision,
     provisional: node.provisional,
-    text: headed(name, descriptions.join(":")),
+    text: headed(name, descriptions),
     lifecycleStatus: node.lifecycleStatus,
     candidateReason: node.candidateReason,
     scope: node.scope,

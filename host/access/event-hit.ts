@@ -25,7 +25,7 @@ export function buildEventHit(
     id: eventId,
     memoryRevision: context.revision,
     provisional: event.provisional,
-    text: headed(title, body),
+    text: headed(title, [body]),
     lifecycleStatus: event.lifecycleStatus,
     candidateReason: event.candidateReason,
     scope: event.scope,

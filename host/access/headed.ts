@@ -1,5 +1,8 @@
-/** A memory's name with the lines that say more about it than that. */
-export function headed(name: string, text: string): string {
-  const lines = text.split("\n").filter((line) => line && line !== name);
-  return lines.length > 0 ? `${name}:${lines.join("\n")}` : name;
+/** A memory's name with the lines of its descriptions that say more than that. */
+export function headed(name: string, descriptions: readonly string[]): string {
+  const told = descriptions.map((description) => {
+    const lines = description.split("\n").filter((line) => line && line !== name);
+    return lines.join("\n");
+  });
+  return [name, ...told.filter(Boolean)].join(":");
 }

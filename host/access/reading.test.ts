@@ -63,6 +63,15 @@ test("a node comes with its claims, each with its own evidence and source", () =
   });
 });
 
+test("a name is not repeated by a record that says nothing more", () => {
+  const store = openTestStore();
+  const named = { name: "张三", assetClass: "entity", kind: "person" } as const;
+  const { memoryId } = remember(store, named);
+  remember(store, { ...named, description: "在银行工作" }, { memoryId });
+  const admission = buildNodeHit(reader(store), store.graph.getNode(memoryId)!);
+  expect(admission).toMatchObject({ hit: { text: "张三:在银行工作" } });
+});
+
 test("each purpose admits its claims", () => {
   const store = openTestStore();
   const nodes = {

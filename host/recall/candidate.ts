@@ -130,7 +130,7 @@ export function withClaims(hit: NodeHit | EventHit, claims: ClaimView[]): NodeHi
   const { opinionState } = told[0]!;
   const cited = new Set(claims.flatMap(({ evidenceIds }) => evidenceIds));
   const shared = {
-    text: headed(hit.type === "node" ? hit.name : hit.title, description),
+    text: headed(hit.type === "node" ? hit.name : hit.title, [description]),
     assertedBy,
     assertedName,
     assertedEntityId,

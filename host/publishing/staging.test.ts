@@ -139,6 +139,7 @@ test.each([
   ["an important meeting", "2026-10-18", "2025-11-20", "11月20日开重要会议", "2025-11-20"],
   ["a job that somebody left", "2026-07-05", "2025-08-20", "8月20日离职", "2025-08-20"],
   ["a trip to come", "2026-10-18", "2025-11-20", "11月20日就要去京都了", "2026-11-20"],
+  ["a handover next spring", "2026-06-10", "2027-02-20", "预计2月20日交房", "2027-02-20"],
   ["a move before New Year", "2027-01-05", "2027-12-28", "12月28日搬的家", "2026-12-28"],
 ])("%s stands in the year that is meant", (_, today, given, quote, occurredAt) => {
   expect(timeOf(given, quote, {}, today)[0]).toBe(occurredAt);
@@ -177,6 +178,7 @@ test("the reference date is the one on which a conversation says it started", ()
   const header = "会话「旅行」开始于 2026-10-20 09:30";
   expect(referenceDateOf(`${header}\n\n我: 租约开始于 2019-05-01`)).toBe("2026-10-20");
   expect(referenceDateOf("租约开始于 2019-05-01")).toBeNull();
+  expect(referenceDateOf("会话「租约」开始于 2026-13-45")).toBeNull();
   expect(localDay(new Date(2026, 9, 20, 23, 59).toISOString())).toBe("2026-10-20");
   expect(localDay("someday")).toBeNull();
 });

@@ -7,7 +7,8 @@ const HEADER = /^会话「[^\n]*」开始于 (\d{4}-\d{2}-\d{2}).*/;
 
 /** The date on which a conversation says it started, from the beginning of its record; null without one. */
 export function referenceDateOf(text = ""): string | null {
-  return HEADER.exec(text)?.[1] ?? null;
+  const day = HEADER.exec(text)?.[1];
+  return day && parseCalendarDate(day) ? day : null;
 }
 
 /** The text without that line: a conversation's title and start tell nothing about the year of an event. */
@@ -56,7 +57,7 @@ export function normalizeEventTime(
       (event.evidence.some(({ quote }) => YEAR_IN_WORDS.test(quote)) ||
         isYearWritten(text.slice(0, 4), yearTexts) ||
         isYearOf(today!, text, corrected) ||
-        (corrected > today!.toString() && !event.evidence.some(({ quote }) => mayBeToCome(quote))));
+        isOnOtherSide(today!.toString(), text, corrected, event));
     return bound(event, isToldYear ? text : corrected, knownPrecision(event, "day"));
   }
   if (parseCalendarDate(text)) {
@@ -116,6 +117,17 @@ const YEAR_IN_WORDS =
 
 const PLANNED =
   /(?<![重主首])要(?![求点點])|[将將][于於在会會]|即[将將]|打算|[计計][划劃]|[准準][备備]|[预預][计計]|[别別]忘|[记記]得|截止|到期|\b(?:will|going to|plan)/i;
+
+/** Whether the nearest year would make what is over a plan, or a plan something that is over. */
+function isOnOtherSide(
+  today: string,
+  date: string,
+  nearest: string,
+  { evidence }: MemoryEventChange,
+): boolean {
+  if (nearest > today) return !evidence.some(({ quote }) => mayBeToCome(quote));
+  return date > today && evidence.some(({ quote }) => PLANNED.test(quote));
+}
 
 /** Whether a quote speaks of what is still to come. One that is nothing but a date may. */
 function mayBeToCome(quote: string): boolean {

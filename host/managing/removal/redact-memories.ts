@@ -1,6 +1,6 @@
 import { stagedWindowOf } from "#publishing";
 import { nowIso, type Assertion, type ContributionRecord, type SqliteStoreImpl } from "#store";
-import { isObject, normalizeName } from "#text";
+import { normalizeName } from "#text";
 import { saidWords } from "./said-words.ts";
 import { TOMBSTONE } from "./tombstone.ts";
 
@@ -125,7 +125,7 @@ function redactStaged(
       const redact = <Item extends { change: object; quotes: readonly object[] }>(item: Item) => {
         const isConcerned = JSON.stringify(item.quotes).includes(TOMBSTONE);
         const change = redactSaying(item.change as Assertion, isConcerned ? ofPassage : ofRecord);
-        return isObject(item.change) ? { ...item, change } : item;
+        return { ...item, change };
       };
       const redacted = {
         ...staged,

@@ -12,7 +12,7 @@ import {
 import { correctedContributions } from "./corrections.ts";
 import { joinedDescription, mergedAttributes, representativeFields, unionOf } from "./fields.ts";
 import { compareSequence } from "./order.ts";
-import { hasEnded, rewordedIn, setsWording, withHolders } from "./standing.ts";
+import { hasEnded, rewordings, setsWording, withHolders } from "./standing.ts";
 import type { ProjectedClaim, ProjectedFields, Projection, ProjectionInput } from "./projection.ts";
 
 /** Set by what supersedes or disputes a memory; no contribution brings it back. */
@@ -64,12 +64,8 @@ function claimsOf(
   valid: readonly ContributionRecord[],
   evidence: EvidenceByContribution,
 ) {
-  const isReworded = rewordedIn(contributions, valid);
-  const rewordedAt = valid.findLast(setsWording)?.createdAt ?? null;
-  return valid.flatMap((contribution) => {
-    if (isMetadataOnly(contribution)) return [];
-    return toClaim(contribution, evidence, isReworded(contribution) ? rewordedAt : null);
-  });
+  const rewordedAt = rewordings(contributions, valid);
+  return valid.filter((c) => !isMetadataOnly(c)).map((c) => toClaim(c, evidence, rewordedAt(c)));
 }
 
 /** The contributions that count, in order of precedence: views that have ended come last. */

@@ -14,22 +14,23 @@ export function setsWording({ origin, assertion: { fields = [] } }: Contribution
 }
 
 /**
- * Tells which contributions the user's rewording replaces: the earlier ones, and what the same records say
- * when they are read again. `contributions` are those of the memory in any status.
+ * Tells when the user's rewording replaced a contribution, or null. It replaces the earlier ones, and what the
+ * same records say when they are read again. `contributions` are those of the memory in any status.
  */
-export function rewordedIn(
+export function rewordings(
   contributions: readonly ContributionRecord[],
   valid: readonly ContributionRecord[],
-): (contribution: ContributionRecord) => boolean {
+): (contribution: ContributionRecord) => string | null {
   const at = valid.findLastIndex(setsWording);
-  if (at < 0) return () => false;
+  if (at < 0) return () => null;
   const { createdAt } = valid[at]!;
   const before = new Set(valid.slice(0, at));
   const known = contributions.filter((contribution) => contribution.createdAt < createdAt);
   const sourceIds = new Set(known.map(({ sourceId }) => sourceId));
-  return (contribution) =>
-    before.has(contribution) ||
-    (contribution.origin === "extract" && sourceIds.has(contribution.sourceId));
+  return (contribution) => {
+    const isReadAgain = contribution.origin === "extract" && sourceIds.has(contribution.sourceId);
+    return before.has(contribution) || isReadAgain ? createdAt : null;
+  };
 }
 
 /**

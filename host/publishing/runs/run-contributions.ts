@@ -32,7 +32,8 @@ export function republishRun(
   changes: ChangeAccumulator,
 ): void {
   const retracted = store.contributions.listByRun(runId, ["retracted"]);
-  const standing = retracted.filter((contribution) => hasEnds(store, contribution, retracted));
+  const returning = new Set(retracted.map(({ memoryId }) => memoryId));
+  const standing = retracted.filter((contribution) => hasEnds(store, contribution, returning));
   moveAll(store, standing, "provisional", ["retracted", "active"], changes);
   const memories = store.contributions.memoryIdsByRun(runId);
   reprojectMany(store, memories, `republish:${runId}`, changes);
@@ -104,11 +105,10 @@ function idsOf(contributions: readonly { contribId: string }[]): string[] {
 function hasEnds(
   store: SqliteStoreImpl,
   { memoryKind, assertion }: ContributionRecord,
-  returning: readonly ContributionRecord[],
+  returning: ReadonlySet<string>,
 ): boolean {
   if (memoryKind !== "edge") return true;
   return [assertion.fromNodeId, assertion.toNodeId].every(
-    (id) =>
-      id && (store.graph.getNode(id) !== null || returning.some(({ memoryId }) => memoryId === id)),
+    (id) => id && (returning.has(id) || store.graph.getNode(id) !== null),
   );
 }

@@ -13,6 +13,8 @@ const PAGE_FACTOR = 4;
 const MOST_PAGES = 4;
 /** For an outside tool, which may see none of the best: what is sensitive is often told again and again. */
 const MOST_PAGES_OUTSIDE = 50;
+/** Events of the time that is asked about. */
+const MOST_DATED = 1000;
 
 /**
  * Collects what may answer a question. Reading a memory costs far more than finding it, so of all that have
@@ -115,21 +117,15 @@ export class Findings {
    */
   addDated(time: AskedTime): void {
     if (!isAskedFor("event", this.#request)) return;
-    const lastPlace = this.#pageSize * MOST_PAGES;
-    const { store } = this.#context;
     const { filters, limit } = this.#request;
-    const found = filters?.sourceIds?.length
-      ? [happenedInRecords(store, filters, limit + 1)]
-      : happenedWithin(store, time, limit + 1);
-    for (const eventIds of found) {
-      for (const [index, memoryId] of eventIds.entries()) {
-        const finding = this.#read({ kind: "event", memoryId });
-        if (!finding) continue;
-        finding.timeRank = lastPlace + index + 1;
-        // Of very many events with the words, those of this time may not have been among the best.
-        if (this.#covers(finding)) finding.textRank ??= lastPlace;
-      }
-      this.scanned += eventIds.length;
+    const { store } = this.#context;
+    // Many are only looked at where the first ones are withheld from the reader, or not what is asked for.
+    for (const most of [limit + 1, MOST_DATED]) {
+      const found = filters?.sourceIds?.length
+        ? [happenedInRecords(store, filters, most)]
+        : happenedWithin(store, time, most);
+      const isEnough = found.map((ids) => this.#readDated(ids) > limit || ids.length < most);
+      if (isEnough.every(Boolean)) return;
     }
   }
 
@@ -188,6 +184,22 @@ export class Findings {
       if (finding && (finding.exact || scoreOf(finding) > worth(place))) above++;
     }
     return above > this.#request.limit;
+  }
+
+  /** Reads events until there are more than wanted; returns how many the reader gets. */
+  #readDated(eventIds: readonly string[]): number {
+    const lastPlace = this.#pageSize * MOST_PAGES;
+    let admitted = 0;
+    for (const memoryId of eventIds) {
+      this.scanned++;
+      const finding = this.#read({ kind: "event", memoryId });
+      if (!finding) continue;
+      finding.timeRank = lastPlace + ++admitted;
+      // Of very many events with the words, those of this time may not have been among the best.
+      if (this.#covers(finding)) finding.textRank ??= lastPlace;
+      if (admitted > this.#request.limit) break;
+    }
+    return admitted;
   }
 
   #readRow(row: WordedRow): Finding | null {

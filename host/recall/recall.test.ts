@@ -335,6 +335,19 @@ test("what happened in a stretch of time is found without any of its words, the 
   expect(meta.notes.join()).toMatch("还有更多");
 });
 
+test("what isn't asked for takes no place among what happened", () => {
+  const store = openTestStore();
+  const garden = { level: "project", project: "garden" } as const;
+  const happened = (day: string, says: Partial<Assertion> = {}) => {
+    const occurredAt = `2026-03-${day}`;
+    return remember(store, { title: "day", occurredAt, ...says }, { memoryKind: "event" }).memoryId;
+  };
+  const hedge = happened("02", { title: "hedge", scope: garden });
+  for (let day = 10; day < 30; day++) happened(`${day}`);
+  const filters = { occurredFrom: "2026-03", projects: ["garden"] };
+  expect(ids(ask(store, { query: "What did I do?", filters, limit: 3 }))).toEqual([hedge]);
+});
+
 test("what merely happened in the time that is asked about isn't taken for the answer", () => {
   const store = openTestStore();
   const march = { occurredAt: "2026-03-14", subjectKind: "self", timeStatus: "bound" } as const;

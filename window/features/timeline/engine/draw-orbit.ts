@@ -69,7 +69,7 @@ export function drawOrbit(frame: Frame, point: PlacedPoint, avoid: Disc | undefi
 }
 
 function drawTitle(
-  { brush, palette, fades, labels, width: canvasWidth }: Frame,
+  { brush, palette, fades, labels, titleEnd }: Frame,
   orbiter: Orbiter,
   isSelected: boolean,
   weight: number,
@@ -81,7 +81,7 @@ function drawTitle(
   const alpha = (TITLE_ALPHA.far + (TITLE_ALPHA.near - TITLE_ALPHA.far) * orbiter.depth) * weight;
   const color = isSelected ? palette.text : palette.mute;
   const text = { width: brush.width(title, font), size };
-  const place = placeRingLabel(orbiter, text, canvasWidth, avoid);
+  const place = placeRingLabel(orbiter, text, titleEnd, avoid);
   const placing = orbiter.isTitled ? takeRoom(place, text, labels) : hide(place);
   for (const [spot, fade] of fades.of(orbiter.id, placing))
     brush.text(title, spot, { font, color, align: spot.align, alpha: alpha * fade });

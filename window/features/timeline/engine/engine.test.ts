@@ -41,6 +41,11 @@ test.each([
   ["sinks below it", { x: 300, y: 210, isRight: false }, "ld"],
 ])("a label %s", (_, dot, pick) => expect(placeRingLabel(dot, text, 600, avoid).pick).toBe(pick));
 
+test("the title of a memory under a card stands beside the card", () => {
+  const { spots, pick } = placeRingLabel({ x: 650, y: 100, isRight: true }, text, 600, avoid);
+  expect(spots.find(({ id }) => id === pick)).toMatchObject({ align: "right", x: 582 });
+});
+
 test("a branch moves clear of the selected point", () => {
   expect(placeKid({ x: 400, y: 205 }, text, avoid).pick).toBe("k");
   const { spots, pick } = placeKid({ x: 250, y: 205 }, text, avoid);

@@ -30,6 +30,8 @@ export interface Frame {
   palette: CanvasPalette;
   width: number;
   height: number;
+  /** Where the room for titles ends at the right: at the canvas's edge, or at the card that covers it. */
+  titleEnd: number;
   /** For how many seconds the scene has been moving. */
   time: number;
   fades: Fades;

@@ -56,19 +56,21 @@ function escapes(spot: LabelSpot, size: number, disc: Disc): Placing {
   return { spots: [up, down], pick: middle <= disc.y ? up.id : down.id };
 }
 
-/** The title of an orbiting memory: on its dot's outer side, else on the other, else above or below. */
+/**
+ * The title of an orbiting memory: on its dot's outer side, else on the other, else above or below. A card
+ * may cover the dot, but not its title, which keeps to the left of `end`.
+ */
 export function placeRingLabel(
   dot: Point & { isRight: boolean },
   text: TextSize,
-  canvasWidth: number,
+  end: number,
   avoid: Disc | undefined,
 ): Placing {
   const right: LabelSpot = { id: "r", align: "left", x: dot.x + 10, y: dot.y + 3.5 };
-  const left: LabelSpot = { id: "l", align: "right", x: dot.x - 10, y: dot.y + 3.5 };
+  const leftEnd = Math.min(dot.x - 10, end - EDGE_MARGIN);
+  const left: LabelSpot = { id: "l", align: "right", x: leftEnd, y: dot.y + 3.5 };
   const fits = (spot: LabelSpot) =>
-    spot === right
-      ? spot.x + text.width <= canvasWidth - EDGE_MARGIN
-      : spot.x - text.width >= EDGE_MARGIN;
+    spot === right ? spot.x + text.width <= end - EDGE_MARGIN : spot.x - text.width >= EDGE_MARGIN;
   const [outer, inner] = dot.isRight ? [right, left] : [left, right];
   const [preferred, other] = fits(outer) ? [outer, inner] : [inner, outer];
   if (!avoid) return { spots: [right, left], pick: preferred.id };

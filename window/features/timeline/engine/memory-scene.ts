@@ -42,6 +42,7 @@ export class MemoryScene {
   #lastFrame: number | undefined;
   /** What the drag has not yet turned into steps, in pixels; null without a drag. */
   #pan: number | null = null;
+  #titleEnd = 0;
 
   constructor(canvas: HTMLCanvasElement, requests: SceneRequests) {
     this.#canvas = canvas;
@@ -98,6 +99,7 @@ export class MemoryScene {
     const end = pointX(data.selIdx, data.points.length, width) + CAPTION_REACH;
     const aside = hasCard ? Math.min(0, width - CARD_ROOM - end) : 0;
     this.#canvas.style.translate = `${aside}px`;
+    this.#titleEnd = hasCard ? width - CARD_ROOM - aside : width;
   }
 
   #draw(now: number): void {
@@ -118,6 +120,7 @@ export class MemoryScene {
         palette,
         width,
         height,
+        titleEnd: this.#titleEnd,
         time: this.#time,
         fades: this.#fades,
         labels: [],

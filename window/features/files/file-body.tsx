@@ -68,7 +68,13 @@ export function FileBody(props: FileBodyProps) {
         )}
         <Actions {...props} />
       </div>
-      <div key={mode} role="tabpanel" className="relative overflow-auto">
+      <div
+        key={mode}
+        role="tabpanel"
+        // A long text scrolls, by keyboard too.
+        tabIndex={0}
+        className="focus-ring relative overflow-auto [--ring-offset:-2px]"
+      >
         <Shown {...props} mode={mode} />
       </div>
     </>

@@ -17,7 +17,10 @@ export function ToolForm({ item: { request }, onDecide }: FormProps) {
       <div className="max-h-[calc(100vh-280px)] space-y-2.5 overflow-y-auto">
         {description && (
           // An agent's own words may not push its command out of sight.
-          <p className="max-h-25 overflow-y-auto text-[13px] leading-5 wrap-anywhere whitespace-pre-wrap text-paper">
+          <p
+            tabIndex={0}
+            className="focus-ring max-h-25 overflow-y-auto text-[13px] leading-5 wrap-anywhere whitespace-pre-wrap text-paper [--ring-offset:-2px]"
+          >
             {revealMarks(description)}
           </p>
         )}

@@ -20,7 +20,10 @@ export function SummaryBox({ summary }: { summary: BackupSummary }) {
       {issues.length > 0 && (
         <div className="space-y-1 text-error">
           <p>{t("missing", { count: issues.length })}</p>
-          <ul className="max-h-36 overflow-y-auto font-mono text-[11px] wrap-anywhere">
+          <ul
+            tabIndex={0}
+            className="focus-ring max-h-36 overflow-y-auto font-mono text-[11px] wrap-anywhere"
+          >
             {issues.slice(0, issuesShown).map(({ path, reason }) => (
               <li key={reason + path}>
                 {path} · {t(`issue.${reason}`)}

@@ -8,11 +8,12 @@ type Hit = MemoryToolOutput<"recall">["hits"][number];
 /** A message that begins so is saved, without this line. */
 export const REMEMBER = "Please remember this:\n";
 
-/** The first messages of the sample's three chats. */
+/** The first messages of the sample's three chats, and of one that only the tour begins. */
 export const QUESTIONS = {
   cited: "Why did I sell wholesale to Priya in London?",
   files: "Write a packing checklist and a price list for the London order.",
   waiting: "把“摊位费”那条记忆改成每天 180 元",
+  command: "Log the next firing, please.",
 };
 
 const CHECKLIST = `# Packing checklist
@@ -60,6 +61,25 @@ const WRITING: Steps = [
     "Both are ready: `packing-checklist.md` and `price-list.csv`. The checklist uses **moulded pulp**, which broke the fewest cups.",
 ];
 
+const COMMAND = `cd ~/studio &&
+  python -m kiln_logger --port /dev/ttyUSB0 --every 60 \\
+    --out "烧成记录/firing 15, celadon cups for London.csv"
+`;
+const REASONS = `The logger reads the kiln's controller, which is outside of the working folder:
+- it opens the serial port;
+- it writes one line a minute;
+- it ends by itself when the kiln is cold;
+- it changes nothing else;
+- and it needs no network.`;
+
+const COMMANDING: Steps = [
+  () => {
+    const escalation = { sandbox_permissions: "full-access", justification: REASONS };
+    return { call: "bash", args: { command: COMMAND, ...escalation } };
+  },
+  () => "The log has begun.",
+];
+
 const CORRECTING: Steps = [
   () => ({ call: "recall", args: { query: "摊位费", scope: "assets" } }),
   ({ question, outputs }) => {
@@ -80,6 +100,7 @@ export function chatAnswer(request: VendorRequest): Answer {
 function stepsFor(question: string): Steps {
   if (question.startsWith(REMEMBER)) return SAVING;
   if (question === QUESTIONS.files) return WRITING;
+  if (question === QUESTIONS.command) return COMMANDING;
   return question === QUESTIONS.waiting ? CORRECTING : CITING;
 }
 

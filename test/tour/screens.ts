@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { QUESTIONS } from "../sample/chatting.ts";
 import type { Address, Sample } from "../sample/index.ts";
@@ -120,6 +120,8 @@ export const SCREENS: Record<string, Way> = {
   },
   "chat-menu": at(({ chats }) => ({ agent: chats.files }), "agent:chat.more"),
   "chat-waiting": at(({ chats }) => ({ agent: chats.waiting })),
+  "chat-command": async (sample, t) =>
+    at({ agent: await sample.chat(QUESTIONS.command) })(sample, t),
   "composer-modes": at({ agent: "new" }, "agent:chips.auto"),
   async "composer-tray"(sample, t) {
     await sample.show({ agent: "new" });
@@ -178,6 +180,14 @@ export const SCREENS: Record<string, Way> = {
     "common:edit",
   ),
   "settings-export": at({}, SETTINGS, "settings:shell.title.export"),
+  async "settings-restored"(sample, t) {
+    const pause = join(sample.program.userData, "profiles/default/restore-paused.json");
+    writeFileSync(pause, "{}");
+    const goOn = "settings:backup.continue";
+    await at({}, goOn)(sample, t); // The notice leads to the page where the same button stands.
+    await sample.page.getByRole("button", { name: t(goOn) }).waitFor();
+    rmSync(pause);
+  },
   async "settings-import"(sample, t) {
     for (const [index, text] of [
       "Why does the glaze crawl at cone 10?",

@@ -192,6 +192,22 @@ test("words that the user has set stand alone, and a view that has ended speaks 
   expect(changed.fields).toMatchObject({ stance: "opposed", description: "No, I won't" });
 });
 
+test("the user can still correct the words of a view that has ended", () => {
+  const view = { assetClass: "cognition", kind: "opinion", assertedBy: "user" } as const;
+  const given = { ...view, description: "I like green tee", fields: ["description"] };
+  const { fields, claims } = projected([
+    { contribId: "a", ...user, says: { ...given, validTo: "2027" } },
+    {
+      contribId: "b",
+      createdAt: "2028",
+      ...user,
+      says: { description: "I like green tea", fields: ["description"] },
+    },
+  ]);
+  expect(fields).toMatchObject({ description: "I like green tea", validTo: "2027" });
+  expect(claims.map(({ isOutdated }) => isOutdated)).toEqual([true, false]);
+});
+
 test("a claim with an empty description reads as its name", () => {
   const { claims } = projected([{ contribId: "a", says: { name: "N", description: " " } }]);
   expect(claims[0]!.description).toBe("N");

@@ -68,14 +68,14 @@ function claimsOf(
   return valid.filter((c) => !isMetadataOnly(c)).map((c) => toClaim(c, evidence, rewordedAt(c)));
 }
 
-/** The contributions that count, in order of precedence: views that have ended come last. */
+/**
+ * The contributions that count, in order of precedence. What records tell of ended views comes last; the
+ * user's own words stay in their order, of which the latest holds.
+ */
 function validContributions(contributions: readonly ContributionRecord[]) {
   const valid = correctedContributions(contributions).filter(isValid);
-  return withHolders(
-    valid.toSorted(
-      (a, b) => Number(hasEnded(a)) - Number(hasEnded(b)) || compareContributions(a, b),
-    ),
-  );
+  const isPast = (c: ContributionRecord) => Number(c.origin !== "user" && hasEnded(c));
+  return withHolders(valid.toSorted((a, b) => isPast(a) - isPast(b) || compareContributions(a, b)));
 }
 
 function activeByContribution(evidence: readonly EvidenceRecord[]): EvidenceByContribution {

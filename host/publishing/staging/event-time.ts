@@ -1,5 +1,6 @@
 import type { MemoryEventChange } from "#model-results";
 import { parseCalendarDate, type TimePrecision } from "#vocabulary";
+import { isYearTold } from "./told-year.ts";
 import { dateMentions, readDate, type DateMention, type WrittenTime } from "./written-dates.ts";
 
 /** The line with which a stored conversation begins, and the day on which it started. */
@@ -14,15 +15,6 @@ export function referenceDateOf(text = ""): string | null {
 /** The text without that line: a conversation's title and start tell nothing about the year of an event. */
 export function withoutHeader(text: string): string {
   return text.replace(HEADER, "");
-}
-
-/** Whether a year is written in one of the texts: alone, in Chinese digits, or at the head of "20191003". */
-function isYearWritten(year: string, texts: readonly string[]): boolean {
-  const chinese = year.replace(/\d/g, (digit) =>
-    digit === "0" ? "[〇○零]" : "〇一二三四五六七八九"[Number(digit)]!,
-  );
-  const written = new RegExp(`(?<!\\d)${year}(?:[01]\\d[0-3]\\d)?(?!\\d)|${chinese}`);
-  return texts.some((text) => written.test(text));
 }
 
 /** The calendar day of a stored time where the program runs, or null. */
@@ -52,12 +44,9 @@ export function normalizeEventTime(
   const mentions = event.evidence.flatMap(({ quote }) => dateMentions(quote, today));
   const corrected = withQuotedYear(text, mentions);
   if (corrected !== text && parseCalendarDate(corrected)) {
+    const quotes = event.evidence.map(({ quote }) => quote);
     const isToldYear =
-      parseCalendarDate(text) &&
-      (event.evidence.some(({ quote }) => YEAR_IN_WORDS.test(quote)) ||
-        isYearWritten(text.slice(0, 4), yearTexts) ||
-        isYearOf(today!, text, corrected) ||
-        isOnOtherSide(today!.toString(), text, corrected, event));
+      parseCalendarDate(text) && isYearTold(text, corrected, today!, quotes, yearTexts);
     return bound(event, isToldYear ? text : corrected, knownPrecision(event, "day"));
   }
   if (parseCalendarDate(text)) {
@@ -110,37 +99,6 @@ export function normalizeOtherTimes(
 function withReadableTime(text: string): string {
   const day = /^\d{4}-\d{2}-\d{2}(?=[T\s])/.exec(text)?.[0];
   return day && !parseCalendarDate(text) && parseCalendarDate(day) ? day : text;
-}
-
-const YEAR_IN_WORDS =
-  /[去前今明后後次翌同当當那]年|上一年|年前|\b(?:last|this|next|(?:the )?(?:same|previous|following)) year\b|\byears? (?:ago|later)\b/i;
-
-const PLANNED =
-  /(?<![重主首])要(?![求点點])|[将將][于於在会會]|即[将將]|打算|[计計][划劃]|[准準][备備]|[预預][计計]|[别別]忘|[记記]得|截止|到期|\b(?:will|going to|plan)/i;
-
-/** Whether the nearest year would make what is over a plan, or a plan something that is over. */
-function isOnOtherSide(
-  today: string,
-  date: string,
-  nearest: string,
-  { evidence }: MemoryEventChange,
-): boolean {
-  if (nearest > today) return !evidence.some(({ quote }) => mayBeToCome(quote));
-  return date > today && evidence.some(({ quote }) => PLANNED.test(quote));
-}
-
-/** Whether a quote speaks of what is still to come. One that is nothing but a date may. */
-function mayBeToCome(quote: string): boolean {
-  return PLANNED.test(quote) || !/[^\P{L}月日号]/u.test(quote);
-}
-
-/** A date in the record's own year is kept when the nearest such day is further from the record than this. */
-const NEAR_DAYS = 60;
-
-/** Whether a date is in the record's own year while the nearest such day is too far from the record's date. */
-function isYearOf(today: Temporal.PlainDate, date: string, nearest: string): boolean {
-  const distance = Math.abs(today.until(nearest.slice(0, 10)).total("days"));
-  return Number(date.slice(0, 4)) === today.year && distance > NEAR_DAYS;
 }
 
 /** A model that dates "11月18日" may have guessed the year. This is its date in the nearest year, where no quote gives one. */

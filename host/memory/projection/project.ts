@@ -74,8 +74,11 @@ function claimsOf(
  */
 function validContributions(contributions: readonly ContributionRecord[]) {
   const valid = correctedContributions(contributions).filter(isValid);
-  const isPast = (c: ContributionRecord) => Number(c.origin !== "user" && hasEnded(c));
-  return withHolders(valid.toSorted((a, b) => isPast(a) - isPast(b) || compareContributions(a, b)));
+  return withHolders(valid.toSorted((a, b) => rankOf(a) - rankOf(b) || compareContributions(a, b)));
+}
+
+function rankOf(contribution: ContributionRecord): number {
+  return contribution.origin !== "user" && hasEnded(contribution) ? 1 : 0;
 }
 
 function activeByContribution(evidence: readonly EvidenceRecord[]): EvidenceByContribution {

@@ -3,6 +3,7 @@ export { compareTexts } from "./compare-texts.ts";
 export { decodeText } from "./decode-text.ts";
 export { jsonLines } from "./json-lines.ts";
 export { fieldsOf, isObject, listOf, parseObject, textOf } from "./json-object.ts";
+export { lowerCase } from "./lower-case.ts";
 export { messageOf } from "./message-of.ts";
 export { normalizeForMatch, normalizeForMatch as normalizeName } from "./normal-form.ts";
 export { isSecretVariable } from "./secret-variable.ts";

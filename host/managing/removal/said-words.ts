@@ -1,4 +1,4 @@
-import { isWholeName, isWordCharacter } from "#text";
+import { isWholeName, isWordCharacter, lowerCase } from "#text";
 import { TOMBSTONE } from "./tombstone.ts";
 
 type Change = (text: string) => string;
@@ -18,13 +18,13 @@ const FEWEST_CHARACTERS = 3;
  * that still stand elsewhere in the record stay.
  */
 export function saidWords(removed: string, remaining: string, names: readonly string[]): SaidWords {
-  const [gone, rest] = [removed.toLowerCase(), remaining.toLowerCase()];
+  const [gone, rest] = [lowerCase(removed), lowerCase(remaining)];
   const isGone = (words: string) => {
     const at = gone.indexOf(words);
     return at >= 0 && isWholeName(gone, at, words) && !rest.includes(words);
   };
   const phrases = [...names, removed]
-    .map((phrase) => phrase.toLowerCase().replace(/^[\s\p{P}]+|[\s\p{P}]+$/gu, ""))
+    .map((phrase) => lowerCase(phrase).replace(/^[\s\p{P}]+|[\s\p{P}]+$/gu, ""))
     .filter((phrase) => phrase.length > 1 && isGone(phrase))
     .toSorted((a, b) => b.length - a.length);
   const ofRecord = (text: string) => phrases.reduce(without, text);
@@ -32,7 +32,7 @@ export function saidWords(removed: string, remaining: string, names: readonly st
   return {
     ofRecord,
     ofPassage(text) {
-      const lower = text.toLowerCase();
+      const lower = lowerCase(text);
       const common: string[] = [];
       for (let at = 0; at < lower.length;) {
         let end = at + FEWEST_CHARACTERS;
@@ -53,8 +53,8 @@ export function saidWords(removed: string, remaining: string, names: readonly st
 
 function without(text: string, words: string): string {
   let rest = text;
-  for (let at = 0; (at = rest.toLowerCase().indexOf(words, at)) >= 0;) {
-    const isMeant = isWholeName(rest.toLowerCase(), at, words);
+  for (let at = 0; (at = lowerCase(rest).indexOf(words, at)) >= 0;) {
+    const isMeant = isWholeName(lowerCase(rest), at, words);
     if (isMeant) rest = rest.slice(0, at) + TOMBSTONE + rest.slice(at + words.length);
     at += isMeant ? TOMBSTONE.length : 1;
   }

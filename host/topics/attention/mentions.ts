@@ -1,5 +1,5 @@
 import type { SqliteStoreImpl } from "#store";
-import { isWholeName } from "#text";
+import { isWholeName, lowerCase } from "#text";
 
 /** Where an entity is named in a record. */
 export type Mention = { nodeId: string; chunkId: string; start: number; end: number };
@@ -29,9 +29,7 @@ export function mentionsIn(
 ): Mention[] {
   const mentions: Mention[] = [];
   for (const [chunkId, content] of store.chunks.textsOf(sourceId)) {
-    const lowered = content.toLowerCase();
-    // A few letters become longer in lower case, and then places would shift.
-    const text = { content, inLowerCase: lowered.length === content.length ? lowered : null };
+    const text = { content, inLowerCase: lowerCase(content) };
     for (const { nodeId, names } of entities) {
       for (const span of spansOf(names, text)) mentions.push({ nodeId, chunkId, ...span });
     }
@@ -39,15 +37,14 @@ export function mentionsIn(
   return mentions;
 }
 
-type Text = { content: string; inLowerCase: string | null };
+type Text = { content: string; inLowerCase: string };
 
 /** A name inside a longer one that was found before is not counted again. */
 function spansOf(names: readonly SearchedName[], { content, inLowerCase }: Text) {
   const taken: { start: number; end: number }[] = [];
   for (const { name, inAnyCase } of names) {
-    const lowered = inAnyCase ? inLowerCase : null;
-    const text = lowered ?? content;
-    const wanted = lowered === null ? name : name.toLowerCase();
+    const text = inAnyCase ? inLowerCase : content;
+    const wanted = inAnyCase ? lowerCase(name) : name;
     for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) {
       if (!isWholeName(text, at, wanted)) continue;
       const span = { start: at, end: at + wanted.length };

@@ -6,7 +6,7 @@ import {
   type ChangeAccumulator,
   type MemoryTxResult,
 } from "#memory";
-import { failRun, stagedWindowOf } from "#publishing";
+import { failRun, stagedWindowOf, type StagedQuote } from "#publishing";
 import { nowIso, type ChunkRecord, type MemoryRef, type SqliteStoreImpl } from "#store";
 import { normalizeForMatch } from "#text";
 import { findMemory } from "../memory.ts";
@@ -95,9 +95,10 @@ function redactRecord(
   const chunk = store.chunks.get(chunkId);
   if (!chunk) return null;
   const span = wholeSpan(chunk.content, ...wanted);
-  const quoted = redactChunk(store, chunk, span, changes);
+  const staged = stagedQuotes(store, chunk.sourceId);
+  const quoted = redactChunk(store, chunk, span, staged, changes);
   for (const [other, passage] of samePassages(store, chunk, span)) {
-    quoted.push(...redactChunk(store, other, passage, changes));
+    quoted.push(...redactChunk(store, other, passage, staged, changes));
   }
   const removed = chunk.content.slice(...span);
   if (!chunk.sourceId || !removed.trim()) return { span, memories: quoted };
@@ -133,12 +134,18 @@ function redactChunk(
   store: SqliteStoreImpl,
   { chunkId, sourceId, content }: ChunkRecord,
   redacted: Span,
+  staged: readonly StagedQuote[],
   changes: ChangeAccumulator,
 ): Quoting[] {
   store.chunks.rewriteContent(chunkId, redactText(content, ...redacted));
   changes.add({ chunkIds: [chunkId], sourceIds: sourceId ? [sourceId] : [] });
   const memories: Quoting[] = [];
-  const removedQuotes = sourceId ? stagedWordings(store, sourceId, chunkId, redacted) : [];
+  // The model's own wordings of what it has quoted from the removed text.
+  const removedQuotes = staged
+    .filter(({ parts }) =>
+      parts.some((part) => part.chunkId === chunkId && overlap(part.span, redacted)),
+    )
+    .map(({ quote }) => quote);
   for (const evidence of store.evidence.listByChunk(chunkId)) {
     const { evidenceId, memoryKind, memoryId, contribId, span, quote } = evidence;
     if (!span) continue;
@@ -171,23 +178,15 @@ function redactChunk(
   return memories;
 }
 
-/** The model's own wordings of what it has quoted from the removed text. */
-function stagedWordings(
-  store: SqliteStoreImpl,
-  sourceId: string,
-  chunkId: string,
-  redacted: Span,
-): string[] {
+/** All quotes in the stored answers of a record's runs. */
+function stagedQuotes(store: SqliteStoreImpl, sourceId: string | null): StagedQuote[] {
+  if (!sourceId) return [];
   return store.runs
     .listRunsBySource(sourceId)
     .flatMap(({ runId }) => store.runs.listWindows(runId))
     .flatMap((window) => stagedWindowOf(window) ?? [])
     .flatMap(({ assets, edges, events }) => [...assets, ...edges, ...events])
-    .flatMap(({ quotes }) => quotes)
-    .filter(({ parts }) =>
-      parts.some((part) => part.chunkId === chunkId && overlap(part.span, redacted)),
-    )
-    .map(({ quote }) => quote);
+    .flatMap(({ quotes }) => quotes);
 }
 
 /** Takes the removed text out of quotations, but not out of those that still stand in the record. */

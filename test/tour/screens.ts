@@ -26,8 +26,8 @@ const SETTINGS = "workspace:workspace.settings";
 function guide(page: number, ...buttons: string[]): Way {
   return async (sample, t) => {
     const file = join(sample.program.userData, "desktop.json");
-    const state = readFileSync(file, "utf8");
-    writeFileSync(file, JSON.stringify({ ...JSON.parse(state), onboardedAt: null }));
+    const state = JSON.parse(readFileSync(file, "utf8")) as object;
+    writeFileSync(file, JSON.stringify({ ...state, onboardedAt: null }));
     await sample.show();
     const press = (key: string) => sample.page.getByRole("button", { name: t(key) }).click();
     for (let passed = 0; passed < page; passed++) {
@@ -39,7 +39,8 @@ function guide(page: number, ...buttons: string[]): Way {
     }
     for (const key of buttons) await press(key);
     await sample.page.waitForTimeout(2600); // The slowest page takes so long to draw itself.
-    writeFileSync(file, state);
+    // By the program, which may be busy until now with saving what was chosen in the guide.
+    await sample.page.evaluate("kestrilon.markOnboardingDone(false)");
   };
 }
 

@@ -13,7 +13,7 @@ export const QUESTIONS = {
   cited: "Why did I sell wholesale to Priya in London?",
   files: "Write a packing checklist and a price list for the London order.",
   waiting: "把“摊位费”那条记忆改成每天 180 元",
-  command: "Log the next firing, please.",
+  command: "Please log today's firing.",
 };
 
 const CHECKLIST = `# Packing checklist

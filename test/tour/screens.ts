@@ -30,17 +30,20 @@ function guide(page: number, ...buttons: string[]): Way {
     writeFileSync(file, JSON.stringify({ ...state, onboardedAt: null }));
     await sample.show();
     const press = (key: string) => sample.page.getByRole("button", { name: t(key) }).click();
-    for (let passed = 0; passed < page; passed++) {
-      if (passed === 1)
-        await sample.page
-          .getByRole("radio", { name: t("onboarding:onboarding.purposes.work.title") })
-          .click();
-      await press(passed === 0 ? "onboarding:onboarding.start" : "common:next");
+    try {
+      for (let passed = 0; passed < page; passed++) {
+        if (passed === 1)
+          await sample.page
+            .getByRole("radio", { name: t("onboarding:onboarding.purposes.work.title") })
+            .click();
+        await press(passed === 0 ? "onboarding:onboarding.start" : "common:next");
+      }
+      for (const key of buttons) await press(key);
+      await sample.page.waitForTimeout(2600); // The slowest page takes so long to draw itself.
+    } finally {
+      // Else all later screens would show the guide.
+      await sample.page.evaluate("kestrilon.markOnboardingDone(false)");
     }
-    for (const key of buttons) await press(key);
-    await sample.page.waitForTimeout(2600); // The slowest page takes so long to draw itself.
-    // By the program, which may be busy until now with saving what was chosen in the guide.
-    await sample.page.evaluate("kestrilon.markOnboardingDone(false)");
   };
 }
 

@@ -26,8 +26,6 @@ import type { BackupManifest } from "./manifest.ts";
 import { copyAhead, gather } from "./snapshot/gather.ts";
 import { validateSnapshot } from "./restore/validate-snapshot.ts";
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 type Desk = ReturnType<typeof backupDesk>;
 const PASSWORD = "correct horse";
 const PLAIN = prefixOf({ version: 1, encrypted: false });

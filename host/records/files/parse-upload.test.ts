@@ -44,6 +44,23 @@ const glyphNumbers = Buffer.from(
     .replace("(GB1)", "(XX1)"),
   "latin1",
 );
+/** A form with a field beside a label and one below, and words typed onto the page. */
+const filledForm = Buffer.from(
+  Buffer.from(samplePdf(["Name:\nAge:"], "Untitled"))
+    .toString("latin1")
+    .replace(
+      "/Contents",
+      `/Annots [${[
+        "/Subtype /FreeText /DA (/F 9 Tf) /Contents (see over) /Rect [50 300 99 316]",
+        "/Subtype /Widget /FT /Tx /V (Ada) /Rect [99 696 300 712]",
+        "/Subtype /Widget /FT /Ch /V [(42) (43)] /Rect [50 650 99 666]",
+        "/Subtype /Widget /FT /Btn /V /Yes /Rect [50 600 60 610]",
+      ]
+        .map((entries) => `<< /Type /Annot ${entries} >>`)
+        .join(" ")}] /Contents`,
+    ),
+  "latin1",
+);
 /** A leaflet in many scripts. */
 const LANGUAGES = "Հայերեն हिन्दी ગુજરાતી தமிழ் తెలుగు മലയാളം ไทย မြန်မာ አማርኛ ខ្មែរ བོད".replaceAll(
   " ",
@@ -103,6 +120,7 @@ test.each<[string, string | Uint8Array, string, string, string]>([
   ["printed.pdf", printedPage, "通知", "行政部门", "plain_text"],
   ["gbk.pdf", samplePdf(["x"], hex("b9d8d3dac4eab6c8cce5bcec")), "关于年度体检", "x", "plain_text"],
   ["latin.pdf", samplePdf(["x"], hex("4772f6df65")), "Größe", "x", "plain_text"],
+  ["form.pdf", filledForm, "form", "Name: Ada\nAge:\n42, 43\nsee over", "plain_text"],
   ["languages.pdf", samplePdf([LANGUAGES], "—————"), "—————", LANGUAGES, "plain_text"],
   [
     "d.docx",
@@ -122,10 +140,12 @@ test.each<[string, string | Uint8Array, string, string, string]>([
     "fields.docx",
     sampleDocx(
       `<w:p><w:fldSimple w:instr="SEQ"><w:r><w:t>7</w:t></w:r></w:fldSimple><w:r><w:ruby>
-      <w:rt><w:r><w:t>lǐ</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>李</w:t></w:r></w:rubyBase></w:ruby></w:r></w:p>`,
+      <w:rt><w:r><w:t>lǐ</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>李</w:t></w:r></w:rubyBase></w:ruby></w:r></w:p>
+      <w:p><w:r><w:t>a</w:t><w:cr/><w:t>b</w:t><w:ptab w:leader="none"/><w:t>c</w:t></w:r></w:p>
+      <w:p><w:r><w:pict><v:oval xmlns:v="urn:schemas-microsoft-com:vml"><v:textbox><w:txbxContent>${paragraph("d")}</w:txbxContent></v:textbox></v:oval></w:pict></w:r></w:p>`,
     ),
     "fields",
-    "7李",
+    "7李\n\na\nb c\n\nd",
     "markdown",
   ],
   [

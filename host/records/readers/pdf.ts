@@ -29,7 +29,9 @@ export async function pdfToText(bytes: Uint8Array, assets?: string): Promise<Pdf
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number);
       const { items } = await page.getTextContent();
-      pages.push(joinItems(items.filter((item) => "str" in item)).trim());
+      const texts = items.filter((item) => "str" in item);
+      addTyped(texts, (await page.getAnnotations()) as Annotation[]);
+      pages.push(joinItems(texts).trim());
       page.cleanup();
     }
     const text = withoutLookAlikes(pages.filter(Boolean).join("\n\n"));
@@ -59,7 +61,9 @@ async function titleOf(document: PdfDocument): Promise<string | null> {
   try {
     const { info } = await document.getMetadata();
     const title = "Title" in info ? info.Title : null;
-    return (typeof title === "string" && readTitle(title).trim()) || null;
+    const read = typeof title === "string" ? readTitle(title).trim() : "";
+    // What programs write when nobody has named the document.
+    return /^(?:untitled)?$/i.test(read) ? null : read;
   } catch {
     return null;
   }
@@ -82,6 +86,37 @@ function readTitle(title: string): string {
     ? decodeText(Uint8Array.from(codes))
     : title;
 }
+
+type Annotation = {
+  subtype: string;
+  /** Left, bottom, right and top. */
+  rect: [number, number, number, number];
+  /** Of a form's text field ("Tx") or list ("Ch"). */
+  fieldType?: string;
+  fieldValue?: string | string[] | null;
+  contentsObj?: { str: string };
+};
+
+/**
+ * Adds what was filled into a form or typed onto the page, which isn't part of the page's own text: behind the
+ * words beside it, else below those above it.
+ */
+function addTyped(items: TextItem[], annotations: readonly Annotation[]): void {
+  const fromTop = annotations.toSorted((a, b) => b.rect[1] - a.rect[1] || a.rect[0] - b.rect[0]);
+  for (const { subtype, rect, fieldType = "", fieldValue, contentsObj } of fromTop) {
+    const isField = fieldType === "Tx" || fieldType === "Ch";
+    const typed = isField ? [fieldValue].flat().join(", ") : contentsObj?.str;
+    if (!typed?.trim() || !(isField || subtype === "FreeText")) continue;
+    const [, bottom, right, top] = rect;
+    const [label] = items
+      .filter(({ str, transform: [, , , , x, y] }) => str.trim() && x < right && y >= bottom)
+      .toSorted((a, b) => a.transform[5] - b.transform[5] || b.transform[4] - a.transform[4]);
+    if (label) label.str += (label.transform[5] <= top ? " " : "\n") + typed;
+    else items.push({ ...NO_ITEM, str: typed, transform: [1, 0, 0, 1, rect[0], bottom] });
+  }
+}
+
+const NO_ITEM = { dir: "ltr", width: 0, height: 0, fontName: "", hasEOL: true };
 
 /** Items on one baseline belong to one line. Chinese files often hold an item per character, so nothing is put between them. */
 function joinItems(items: TextItem[]): string {

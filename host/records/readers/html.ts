@@ -45,12 +45,15 @@ function withoutTags(html: string, markdown: boolean): string {
   let headSeen = false;
   let cellEnd = 0;
   let betweenCells = false;
+  let isCellOpen = false;
   let isItemMark = false;
 
   for (let tag = reader.next(0); tag; tag = reader.next(at)) {
     const text = html.slice(at, tag.start);
-    // White space between the cells of a table only lays out the page's source.
-    if (!betweenCells || /\S/.test(text)) out.push(text);
+    const isCell = tag.name === "td" || tag.name === "th";
+    // White space between the cells of a table only lays out the page's source. Their end tags may be left out.
+    if (isCellOpen && isCell && !tag.isClosing) out.push(text.trimEnd(), " | ");
+    else if (!betweenCells || /\S/.test(text)) out.push(text);
     at = tag.end;
 
     if (!tag.isClosing && LEFT_OUT.has(tag.name) && !(tag.name === "head" && headSeen)) {
@@ -58,11 +61,11 @@ function withoutTags(html: string, markdown: boolean): string {
       at = reader.closing(tag.name, tag.end)?.end ?? at;
       continue;
     }
-    const isCell = tag.name === "td" || tag.name === "th";
     if (isCell && !tag.isClosing) {
       cellEnd = reader.closing(tag.name, tag.end)?.start ?? cellEnd;
     }
     betweenCells = isCell ? tag.isClosing : TABLE_PARTS.has(tag.name);
+    isCellOpen = isCell ? !tag.isClosing : isCellOpen && !betweenCells;
 
     const isParagraph = tag.name === "p" || tag.name === "div";
     const isInRow = tag.start < cellEnd && (isParagraph || (markdown && tag.name === "br"));

@@ -31,7 +31,10 @@ const chatgpt = {
       children: [],
     },
     question: {
-      message: message("user", ["Where to?", { image: 1 }]),
+      message: message("user", [
+        { content_type: "audio_transcription", text: "Where to?" },
+        { content_type: "audio_asset_pointer" },
+      ]),
       parent: "profile",
       children: ["call"],
     },

@@ -89,11 +89,15 @@ function chatgptMessage(message: Json): Message | null {
   if (isObject(metadata) && metadata.is_visually_hidden_from_conversation) return null;
   if (recipient && recipient !== "all") return null;
   const parts = Array.isArray(content.parts) ? content.parts : [];
-  const text =
-    typeof content.text === "string"
-      ? content.text
-      : parts.filter((part) => typeof part === "string").join("\n");
+  const text = typeof content.text === "string" ? content.text : parts.flatMap(partText).join("\n");
   return { role: isObject(author) ? author.role : null, text: text.trim() };
+}
+
+/** Pictures have no text; what was said aloud comes as its transcript. */
+function partText(part: unknown): string | [] {
+  if (typeof part === "string") return part;
+  const isSpoken = isObject(part) && part.content_type === "audio_transcription";
+  return isSpoken ? textOf(part.text) : [];
 }
 
 function claudeConversation(conversation: Json): ExportedConversation {

@@ -25,6 +25,9 @@ const NOTES = {
   market: "2026/11/02 去了早市,买了 12 斤橘子。",
   childhood: "小时候住在河边。",
   shop: "不知道是哪家店的,味道不错。",
+  fish: "Tom recommended the restaurant Lido for fish.",
+  keys: "Left the spare keys with the neighbours.",
+  studio: "I am working at Cedar Design Studio now.",
 };
 
 /** What people ask as they would ask a friend, with the note that answers; null when none does. */
@@ -62,6 +65,11 @@ const QUESTIONS: Record<string, keyof typeof NOTES | null> = {
   下雨的时候谁去接孩子: null,
   下周三晚上的家长会在学校哪个教室: null,
   把旧电脑里面的照片导出来的步骤: null,
+  restaurants: "fish",
+  "Did anybody recommend restaurants?": "fish",
+  "Which neighbour has our spare key?": "keys",
+  "Where do I work?": "studio",
+  "What did the doctor say?": null,
 };
 
 test("short questions find their note, and none that only shares what joins their words", () => {

@@ -36,6 +36,21 @@ test("a match expression quotes its terms; without terms there is none", () => {
   expect(buildMatchExpression([])).toBeNull();
 });
 
+test.each([
+  ["parties", "party"],
+  ["party", "parties"],
+  ["watches", "watch"],
+  ["houses", "house"],
+  ["move", "moving"],
+  ["plan", "planned"],
+  ["visit", "visited"],
+  ["bus", "buses"],
+  ["class", "classes"],
+])("%s also finds %s", (term, other) => {
+  expect(buildMatchExpression([term])).toContain(`"${other}"`);
+  expect(countHits([term], `Our ${other}.`)).toBe(1);
+});
+
 test("hits are terms that occur anywhere in the text, each once", () => {
   expect(countHits(["ABC", "数据", "xyz"], "abcd ABC 大数据")).toBe(2);
   expect(countHits(["cafe", "menü", "かき"], "Café, Menu, かぎ")).toBe(2);

@@ -79,17 +79,41 @@ function isNoise(term: string): boolean {
   return NOISE_TERMS.has(term) || (term.length === 2 && PARTICLE.test(term));
 }
 
-/** Finds whatever holds at least one of the terms as a whole token; null when there is no term. */
-export function buildMatchExpression(terms: readonly string[]): string | null {
-  if (terms.length === 0) return null;
-  return terms.map((term) => `"${term.replaceAll('"', '""')}"`).join(" OR ");
+/** How the forms of an English word end, by the ending of the one that is asked for; the first that fits counts. */
+const FORMS: [ending: RegExp, others: string[]][] = [
+  [/ies$/, ["y"]],
+  [/(?<=[sxz]|[cs]h)es$/, ["", "e"]],
+  [/(?<![isu])s$/, [""]],
+  [/(?<![aeiou])y$/, ["ies", "ied", "ying"]],
+  [/e$/, ["es", "ed", "ing"]],
+  [/(?<=[sxz]|[cs]h)$/, ["es", "ed", "ing"]],
+  [/(?<=[^aeiou][aeiou])([bdgklmnprt])$/, ["$1s", "$1ed", "$1ing", "$1$1ed", "$1$1ing"]],
+  [/$/, ["s", "ed", "ing"]],
+];
+
+/**
+ * The term and, of an English word, its regular forms: "Which restaurants did Anna recommend?" asks for "Anna
+ * recommended a restaurant".
+ */
+function formsOf(term: string): string[] {
+  if (!/^[a-z]{3,}$/.test(term)) return [term];
+  const [ending, others] = FORMS.find(([ending]) => ending.test(term))!;
+  return [term, ...others.map((other) => term.replace(ending, other))];
 }
 
-/** How many of the terms occur somewhere in the text, also inside its words; a day in any of its wordings. */
+/** Finds whatever holds at least one of the terms as a whole token, in any form; null when there is no term. */
+export function buildMatchExpression(terms: readonly string[]): string | null {
+  if (terms.length === 0) return null;
+  const forms = new Set(terms.flatMap(formsOf));
+  return Array.from(forms, (form) => `"${form.replaceAll('"', '""')}"`).join(" OR ");
+}
+
+/** How many of the terms occur somewhere in the text, also inside its words, in any form; a day in any of its wordings. */
 export function countHits(terms: readonly string[], text: string): number {
   const searched = withoutAccents(text);
   const isIn = (term: string) =>
-    wordingsOfDay(term)?.test(searched) ?? searched.includes(withoutAccents(term));
+    wordingsOfDay(term)?.test(searched) ??
+    formsOf(withoutAccents(term)).some((form) => searched.includes(form));
   return terms.filter(isIn).length;
 }
 

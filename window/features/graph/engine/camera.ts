@@ -184,7 +184,7 @@ export class Camera {
     this.panBy(spot.x - x, spot.y - y);
   }
 
-  /** Moves an edge out from under its card, as far as there is room. */
+  /** Moves a node or the ends of an edge out from under its card, as far as there is room. */
   uncover(ends: Vector[]): void {
     const places = ends.map((end) => this.#placeOf(end).x);
     const hidden = Math.max(...places) - (this.#view().width - EDGE_CARD_ROOM - NAME_ROOM);

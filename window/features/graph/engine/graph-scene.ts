@@ -177,11 +177,12 @@ export class GraphScene {
     return (this.#options.dimAll ?? 1) < 1;
   }
 
-  /** A node that is held in focus stays there. */
+  /** A node that is held in focus stays there; any other selection comes out from under its card. */
   #resized(): void {
-    const { selected } = this.#model;
+    const { selected, nearby } = this.#model;
     if (selected && !this.#drag && this.#turnsFrom === Infinity)
-      this.#camera.panTo(selected.node.P, this.#model.nearby);
+      this.#camera.panTo(selected.node.P, nearby);
+    else this.#camera.uncover(selected ? [selected.node.P] : nearby);
     this.#loop.touch();
   }
 

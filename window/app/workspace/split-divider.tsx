@@ -25,6 +25,10 @@ export function SplitPane({ children }: { children: ReactNode }) {
   const [width, setWidth] = useState(readPaneWidth);
   const [isDragged, setIsDragged] = useState(false);
 
+  function resize(next: number): void {
+    setWidth(next);
+    writeStored(KEY, String(next));
+  }
   function press(event: PointerEvent) {
     if (event.button !== 0) return;
     event.preventDefault();
@@ -34,19 +38,13 @@ export function SplitPane({ children }: { children: ReactNode }) {
   }
   function move({ currentTarget, clientX }: PointerEvent) {
     const row = currentTarget.parentElement?.getBoundingClientRect();
-    if (isDragged && row) setWidth(clampPaneWidth(row.right - clientX - DIVIDER / 2, row.width));
-  }
-  function release() {
-    if (isDragged) writeStored(KEY, String(width));
-    setIsDragged(false);
+    if (isDragged && row) resize(clampPaneWidth(row.right - clientX - DIVIDER / 2, row.width));
   }
   function nudge({ key, currentTarget }: KeyboardEvent) {
     const step = KEY_STEPS[key];
     if (!step) return;
     const total = currentTarget.parentElement!.clientWidth;
-    const next = clampPaneWidth(clampPaneWidth(width, total) + step, total);
-    setWidth(next);
-    writeStored(KEY, String(next));
+    resize(clampPaneWidth(clampPaneWidth(width, total) + step, total));
   }
 
   return (
@@ -63,7 +61,7 @@ export function SplitPane({ children }: { children: ReactNode }) {
         className="group flex w-4 shrink-0 cursor-col-resize touch-none justify-center py-3 outline-none select-none"
         onPointerDown={press}
         onPointerMove={move}
-        onLostPointerCapture={release}
+        onLostPointerCapture={() => setIsDragged(false)}
       >
         <div
           className={classes(

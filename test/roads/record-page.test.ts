@@ -120,7 +120,11 @@ test("a heavy deletion shows what goes with it first, and leaves another open re
   const doomed = await feedAndRead("moss.md", "Moss is soft.");
   const other = await feedAndRead("fern.md", "Ferns are old.");
   await open(doomed);
-  await button("Moss").waitFor();
+  await button("Moss").click();
+  const card = page.getByRole("region", { name: "Moss" });
+  await card.waitFor();
+  const cardAddress = page.url();
+  await open(doomed);
   await button("Delete").click();
   const dialog = page.getByRole("dialog");
   const confirm = dialog.getByRole("button", { name: "Delete" });
@@ -143,6 +147,12 @@ test("a heavy deletion shows what goes with it first, and leaves another open re
   await record().waitFor({ state: "detached" });
   await open(doomed);
   await says("This record no longer exists");
+
+  // Nor does "back" bring up the card that was open before.
+  const refusal = page.waitForResponse((response) => response.status() === 404);
+  await page.evaluate(`location.href = ${JSON.stringify(cardAddress)}`);
+  await refusal;
+  await card.waitFor({ state: "detached" });
 });
 
 test("without the server the page says so, and the cover goes with the next answer", async () => {

@@ -48,6 +48,12 @@ export class ApiError extends Error {
 export const isNotFound = (error: unknown): boolean =>
   error instanceof ApiError && error.status === 404;
 
+/** For the `catch` of a read of what may have been deleted: null, and not a failure that leaves the old answer standing. */
+export function nullIfGone(error: unknown): null {
+  if (isNotFound(error)) return null;
+  throw error;
+}
+
 /** The code with which the library refused a request; other failures have none. */
 export const refusalCode = (error: unknown): string | undefined =>
   error instanceof ApiError ? error.code : undefined;

@@ -1,6 +1,6 @@
 import { queryOptions, useQueries, useQuery } from "@tanstack/react-query";
 import { routes, type GraphClusterResponse, type GraphView } from "#api";
-import { isNotFound, api, queryKeys } from "#window/lib";
+import { isNotFound, api, nullIfGone, queryKeys } from "#window/lib";
 
 /** The most nodes that the overview shows. */
 const BUDGET = 500;
@@ -71,11 +71,14 @@ export function useClusterQueries(
   });
 }
 
+/** Null for a node that no longer exists. */
 export function useNodeDetail(nodeId: string | null | undefined, view: GraphView = "knowledge") {
   return useQuery({
     queryKey: queryKeys.graphNode(nodeId ?? "", view),
     queryFn: ({ signal }) =>
-      api(routes.graph.node, { params: { nodeId: nodeId ?? "" }, query: { view }, signal }),
+      api(routes.graph.node, { params: { nodeId: nodeId ?? "" }, query: { view }, signal }).catch(
+        nullIfGone,
+      ),
     enabled: Boolean(nodeId),
   });
 }

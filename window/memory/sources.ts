@@ -12,7 +12,7 @@ export function deletedSources(evidence: EvidenceItem[]): Set<string | null> {
 
 /** The titles of a memory's records by id: those of its evidence first, and never a deleted one. */
 export function memorySources(
-  detail: Pick<MemoryDetail, "claims" | "evidence"> | undefined,
+  detail: Pick<MemoryDetail, "claims" | "evidence"> | null | undefined,
   untitled: string,
 ): Map<string, string> {
   const { claims = [], evidence = [] } = detail ?? {};

@@ -36,7 +36,7 @@ interface EventCardProps {
 }
 
 /** Who took part, then the nodes that grew out of the memory; each once. */
-function relatedOf({ participants }: TimelineItem, detail: TimelineDetail | undefined) {
+function relatedOf({ participants }: TimelineItem, detail?: TimelineDetail | null) {
   const all = [
     ...participants.map((node) => ({ ...node, assetClass: "entity" })),
     ...(detail?.derivedAssets ?? []),

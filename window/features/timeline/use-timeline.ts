@@ -32,7 +32,7 @@ import { useOrbits, useTimelineBuckets } from "./queries.ts";
 export function useTimeline(
   zoom: Granularity,
   onZoomChange: (zoom: Granularity) => void,
-  selected: TimelineDetail | undefined,
+  selected: TimelineDetail | null | undefined,
 ) {
   const query = useTimelineBuckets(zoom);
   const response = query.data;

@@ -1,7 +1,7 @@
 import { useInfiniteQuery, useQuery, type InfiniteData } from "@tanstack/react-query";
 import { useEffect } from "react";
 import { routes, type SourceChunk } from "#api";
-import { isNotFound, api, queryKeys } from "#window/lib";
+import { api, nullIfGone, queryKeys } from "#window/lib";
 import { InfiniteSentinel } from "#window/ui";
 import { useSourceDetail } from "../detail/queries.ts";
 
@@ -62,7 +62,7 @@ export function useCitedChunk(
     queryFn: ({ signal }) =>
       api(routes.sources.body, { params: { sourceId }, query: { chunkId }, signal }).then(
         ({ items }) => items[0] ?? null,
-        (error: unknown) => (isNotFound(error) ? null : Promise.reject(error)),
+        nullIfGone,
       ),
     enabled: isKnown && Boolean(chunkId),
     staleTime: "static",

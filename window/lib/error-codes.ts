@@ -1,6 +1,6 @@
 import { i18n } from "./locale.ts";
 
-const TABLES = ["ui:errors", "settings:backup.errors"];
+const TABLES = ["ui:errors", "settings:backup.errors", "files:files.fileErrors"];
 
 /**
  * The text of a failure that has a stable code, if there is one. A new entry in one of the tables

@@ -51,6 +51,12 @@ test.each([
     "unexpected",
   ],
   ["an answer without a text", new ApiError({ status: 502 }), unexpected, "unexpected"],
+  [
+    "a file that is gone, and whoever wants to download it",
+    new Error("file_not_found"),
+    { zh: "文件不在了(可能被移走或删除)", en: "File is gone (it may have been moved or deleted)" },
+    "unexpected",
+  ],
   // The host.
   [
     "a folder that cannot be written is no matter of API keys",

@@ -1,6 +1,6 @@
 import { useCallback, useSyncExternalStore } from "react";
-import type { SessionHeader, Snapshot, UiEvent } from "#harness";
-import { SnapshotStore } from "./harness/index.ts";
+import { RPC_ERROR, type SessionHeader, type Snapshot, type UiEvent } from "#harness";
+import { HarnessRpcError, SnapshotStore } from "./harness/index.ts";
 import { harness } from "./server-info.ts";
 
 interface SessionView {
@@ -122,6 +122,10 @@ export function useAgentSession(sessionId: string | null): SessionView {
     sessionId === null ? nothing : (followed.get(sessionId)?.view ?? nothing),
   );
 }
+
+/** The chat was deleted, and the user has come back to its address. */
+export const isSessionGone = ({ snapshot, error }: SessionView): boolean =>
+  !snapshot && error instanceof HarnessRpcError && error.code === RPC_ERROR.SESSION_NOT_FOUND;
 
 /** Connects again at once; what is shown stays. */
 export function retryAgentSession(sessionId: string): void {

@@ -87,6 +87,7 @@ export {
   applyAgentSessionHeader,
   endFollowedSessions,
   retryAgentSession,
+  isSessionGone,
   useAgentSession,
 } from "./followed-sessions.ts";
 export { formatHit, parseHit, type Hit, type Span } from "./evidence-hit.ts";

@@ -2,8 +2,8 @@ import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import type { ErrorBody, SourcePreview } from "#api";
 import { FILES_ROUTE } from "#harness";
 import { decodeText } from "#text";
-import { isOneOf } from "#vocabulary";
 import {
+  errorTextFor,
   formatFileRef,
   i18n,
   localeHeaders,
@@ -18,17 +18,8 @@ const FRESH_MS = 300_000;
 /** The most bytes of a text that are read; a log of some gigabytes would kill the window. */
 export const TEXT_LIMIT = 20 * 2 ** 20;
 
-const FILE_ERRORS = [
-  "file_not_found",
-  "dir_not_found",
-  "is_directory",
-  "outside_workspace",
-] as const;
-
 /** The user's text for what the server said about a file: one of its codes, or already a sentence. */
-export function fileErrorText(said: string): string {
-  return isOneOf(FILE_ERRORS, said) ? i18n.t(`files:files.fileErrors.${said}`) : said;
-}
+export const fileErrorText = (said: string): string => errorTextFor(said) ?? said;
 
 /** The file's bytes can't be had; the message is for the user. */
 export class UnreadFileError extends Error {

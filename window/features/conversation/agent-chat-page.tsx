@@ -1,8 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
-import { RPC_ERROR } from "#harness";
 import { agentRunState, EMPTY_AGENT_RUN, type AgentRunState } from "#window/chats";
-import { HarnessRpcError, retryAgentSession, useAgentSession } from "#window/lib";
+import { isSessionGone, retryAgentSession, useAgentSession } from "#window/lib";
 import { KiteState } from "#window/states";
 import { ErrorState, Skeleton } from "#window/ui";
 import { Banners } from "./page/banners.tsx";
@@ -62,10 +61,6 @@ function TranscriptSkeleton() {
   );
 }
 
-/** The chat was deleted, and the user has come back to its address. */
-const isGone = (error: unknown) =>
-  error instanceof HarnessRpcError && error.code === RPC_ERROR.SESSION_NOT_FOUND;
-
 /** One chat, as it grows. It fills its parent, which has a height of its own. */
 export function AgentChatPage({
   sessionId,
@@ -76,7 +71,8 @@ export function AgentChatPage({
 }: AgentChatPageProps) {
   const { t } = useTranslation("agent");
   const isNew = sessionId === "new";
-  const { snapshot, error } = useAgentSession(isNew ? null : sessionId);
+  const session = useAgentSession(isNew ? null : sessionId);
+  const { snapshot, error } = session;
   const run = snapshot ? agentRunState(snapshot) : EMPTY_AGENT_RUN;
   useRunStateReport(run, onRunStateChange);
   const context = useContextOf(sessionId, snapshot, links);
@@ -84,7 +80,7 @@ export function AgentChatPage({
   const retry = () => retryAgentSession(sessionId);
 
   function content() {
-    if (!snapshot && isGone(error))
+    if (isSessionGone(session))
       return (
         <p role="alert" className="pt-24 text-center text-hint">
           {t("chat.notFound")}

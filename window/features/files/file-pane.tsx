@@ -5,12 +5,14 @@ import {
   absolutePath,
   fileTabId,
   formatFileRef,
+  isSessionGone,
+  useAgentSession,
   useStored,
   writeStored,
   type FileRef,
   type FileTab,
 } from "#window/lib";
-import { attachmentsOf, useFileTarget, type ChatFiles } from "#window/viewers";
+import { attachmentsOf, useFileTarget, type ChatFiles, type ResolvedTarget } from "#window/viewers";
 import { ingestOf, useChatFiles } from "./chat-files.ts";
 import { crumbsOf } from "./crumbs.tsx";
 import { FileBody } from "./file-body.tsx";
@@ -41,13 +43,24 @@ const NARROW_BELOW = 600;
 export function FilePane(props: FilePaneProps) {
   const { fileRef } = props;
   const sessionId = fileRef.kind === "source" ? props.sessionId : fileRef.sessionId;
-  return <Pane {...props} sessionId={sessionId} chat={useChatFiles(sessionId)} />;
+  const isGone = isSessionGone(useAgentSession(sessionId));
+  return <Pane {...props} sessionId={sessionId} chat={useChatFiles(sessionId)} isGone={isGone} />;
 }
 
-const Pane = memo(function Pane(props: FilePaneProps & { chat: ChatFiles | null }) {
+interface PaneProps extends FilePaneProps {
+  chat: ChatFiles | null;
+  /** The chat was deleted. */
+  isGone: boolean;
+}
+
+const Pane = memo(function Pane(props: PaneProps) {
   const { fileRef, hit, openRequest, sessionId, chat } = props;
-  const { t } = useTranslation("files");
-  const resolved = useFileTarget(fileRef, chat);
+  const { t } = useTranslation(["files", "agent"]);
+  const target = useFileTarget(fileRef, chat);
+  const resolved: ResolvedTarget =
+    props.isGone && fileRef.kind !== "source"
+      ? { status: "error", message: t("agent:chat.notFound") }
+      : target;
   const ingest = ingestOf(chat?.items ?? [], fileRef);
   const path = fileRef.kind === "output" && fileRef.path;
   const edits = useMemo(() => (chat && path ? editsOf(chat.items, chat, path) : []), [chat, path]);

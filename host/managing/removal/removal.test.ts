@@ -325,6 +325,38 @@ test("a person's names leave the dictionary, and the file, with the last record 
   expect(await file.leftOf(["Quokka", "Wombat"])).toEqual([]);
 });
 
+test("a deleted person is offered as no word's meaning, in none of the records that ask", async () => {
+  using file = openFile();
+  const { store } = file;
+  const person = { assetClass: "entity", kind: "person", name: "Quokka Hart" } as const;
+  const { memoryId: nodeId, sourceId } = remember(store, person);
+  const [first, second] = ["Call Q.", "Q. called"].map((name) => remember(store, { name }));
+  const meaning = (label: string, nodeId: string | null) => {
+    return { label, nodeId, reason: "", sourceIds: [first!.sourceId] };
+  };
+  const entryId = store.dictionary.upsert({
+    term: "Q.",
+    scopeDomain: "",
+    targetNodeId: nodeId,
+    entryType: "abbr",
+    exampleSpan: "",
+    candidates: [meaning("Quokka Hart", nodeId), meaning("Quentin", null)],
+    confirmedFrom: first!.sourceId,
+    status: "pending",
+    createdAt: "2026-03-01T08:00:00.000Z",
+    updatedAt: "2026-03-01T08:00:00.000Z",
+  });
+  store.dictionary.rememberSource(store.dictionary.get(entryId)!, second!.sourceId);
+  deleteMemorySources(store, { sourceIds: [sourceId], mode: "cascade" });
+  const asked = store.dictionary.reviewOccurrences().map(({ entry }) => entry);
+  expect(asked).toMatchObject([
+    { targetNodeId: null, candidates: [{ label: "Quentin" }] },
+    { targetNodeId: null, candidates: [] },
+  ]);
+  store.erasure.begin();
+  expect(await file.leftOf(["Quokka Hart"])).toEqual([]);
+});
+
 test("what was inferred from a deleted view goes with it, but not what the user added", async () => {
   using file = openFile();
   const { store } = file;

@@ -11,6 +11,16 @@ import {
 import type { SqlDatabase, SqlStatement } from "../sql/driver.ts";
 import { nowIso } from "../ids.ts";
 
+const IS_LISTED = "value ->> '$.nodeId' IN (SELECT value FROM json_each(@ids))";
+
+/** Whether a JSON list of candidates offers one of the nodes `@ids`. */
+export const offersAny = (candidates: string) =>
+  `EXISTS (SELECT 1 FROM json_each(${candidates}) WHERE ${IS_LISTED})`;
+
+/** The list without them. */
+export const candidatesWithout = (candidates: string) =>
+  `(SELECT json_group_array(json(value)) FROM json_each(${candidates}) WHERE ${IS_LISTED} IS NOT TRUE)`;
+
 /** What each source remembers of the words that were met in it. */
 export class DictionarySourceStates {
   readonly #db: SqlDatabase;
@@ -85,6 +95,24 @@ export class DictionarySourceStates {
          WHERE json_valid(entry_json) AND entry_json ->> '$.entryId' = ?`,
       )
       .run(keptId, entryId);
+  }
+
+  /** `ids`: the JSON list of deleted nodes, which no source offers any more. */
+  forgetNodes(ids: string): void {
+    const candidates = "entry_json -> '$.candidates'";
+    this.#db
+      .prepare(
+        `UPDATE dictionary_source_states
+         SET entry_json = json_set(entry_json, '$.candidates', json(${candidatesWithout(candidates)}))
+         WHERE ${offersAny(candidates)}`,
+      )
+      .run({ ids });
+    this.#db
+      .prepare(
+        `UPDATE dictionary_source_states SET entry_json = json_set(entry_json, '$.targetNodeId', NULL)
+         WHERE entry_json ->> '$.targetNodeId' IN (SELECT value FROM json_each(@ids))`,
+      )
+      .run({ ids });
   }
 
   /** Every source forgets the word. */

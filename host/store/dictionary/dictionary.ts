@@ -15,7 +15,11 @@ import {
   type ReviewOccurrence,
   type SourceReviewStatus,
 } from "./dictionary-review.ts";
-import { DictionarySourceStates } from "./dictionary-source-states.ts";
+import {
+  candidatesWithout,
+  DictionarySourceStates,
+  offersAny,
+} from "./dictionary-source-states.ts";
 import type { SqlDatabase, SqlStatement } from "../sql/driver.ts";
 import { newId, nowIso } from "../ids.ts";
 import { sourceKey, writePendingKeys } from "./pending-keys.ts";
@@ -186,6 +190,27 @@ export class SqliteDictionaryStore {
          WHERE target_node_id = @dropped OR instr(candidates, @dropped)`,
       )
       .run({ dropped: droppedNodeId, kept: keptNodeId });
+  }
+
+  /** Deleted nodes are no meanings any more, neither confirmed nor offered. */
+  forgetNodes(nodeIds: readonly string[]): void {
+    const ids = toJson(nodeIds);
+    // A confirmed word would go on naming the deleted node, and the user would not be asked again.
+    this.#db
+      .prepare(
+        `DELETE FROM user_dictionary WHERE +status = 'confirmed' AND target_node_id IN ${LISTED}`,
+      )
+      .run(ids);
+    this.#db
+      .prepare(`UPDATE user_dictionary SET target_node_id = NULL WHERE target_node_id IN ${LISTED}`)
+      .run(ids);
+    this.#db
+      .prepare(
+        `UPDATE user_dictionary SET candidates = ${candidatesWithout("candidates")}
+         WHERE candidates <> '[]' AND ${offersAny("candidates")}`,
+      )
+      .run({ ids });
+    this.#states.forgetNodes(ids);
   }
 
   reject(entryId: string): void {

@@ -123,16 +123,7 @@ export class SqliteAdminStore {
         `semantic_embeddings WHERE content_kind = 'node' AND content_id IN ${LISTED}`,
         ids,
       );
-      // A confirmed word would go on naming the deleted node, and the user would not be asked again.
-      this.#delete(
-        `user_dictionary WHERE +status = 'confirmed' AND target_node_id IN ${LISTED}`,
-        ids,
-      );
-      this.#db
-        .prepare(
-          `UPDATE user_dictionary SET target_node_id = NULL WHERE target_node_id IN ${LISTED}`,
-        )
-        .run(ids);
+      new SqliteDictionaryStore(this.#db).forgetNodes(nodeIds);
     });
   }
 

@@ -10,6 +10,7 @@ import {
 import type { SourceAttribution } from "#publishing";
 import { nowIso, type MergeCandidate, type NodeRecord, type SqliteStoreImpl } from "#store";
 import { normalizeName } from "#text";
+import type { EntityKind } from "#vocabulary";
 import { confirmAliasEntry } from "../alias-entry.ts";
 import { alignAttitudes, moveAttitude } from "../judgements/follow-memory.ts";
 import { ManagementRefusal, type ManagementContext } from "../management.ts";
@@ -115,7 +116,8 @@ function merge(
   );
 
   // What a model also called it ("the new boss") helps to find it, but doesn't mean it for good.
-  confirmAliasEntry(store, dropped.name, keptId, now);
+  const settled = isShared(store, kept, droppedId) ? [dropped.name] : [dropped.name, kept.name];
+  for (const name of settled) confirmAliasEntry(store, name, keptId, now);
   const isNew = (name: string) => normalizeName(name) !== normalizeName(kept.name);
   const naming = {
     name: kept.name,
@@ -148,6 +150,16 @@ function merge(
   store.graph.patchNode(keptId, { callPolicy });
   alignAttitudes(store, "node", keptId, changes);
   reproject(store, "node", keptId, "merge", changes);
+}
+
+/** Whether somebody else goes by the name of the kept one too. */
+function isShared(
+  { graph }: SqliteStoreImpl,
+  { nodeId, kind, name }: NodeRecord,
+  droppedId: string,
+) {
+  const called = graph.names.called([normalizeName(name)], kind as EntityKind, 3);
+  return called.some((other) => other.nodeId !== nodeId && other.nodeId !== droppedId);
 }
 
 /** Moves the relations of the dropped node to the kept one; where both had the same, they become one. */

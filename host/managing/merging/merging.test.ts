@@ -60,13 +60,16 @@ test("merged people leave one node that has everything of both", () => {
   const { result } = decideMerge(store, candidateId, "confirmed", "node_b");
   expect(result).toEqual({ keptId: "node_b" });
   expect(store.graph.getNode("node_a")).toBeNull();
+  expect(store.merges.keptFor("node_a")).toBe("node_b");
   expect(store.graph.getNode("node_b")).toMatchObject({
     name: "小张",
     aliases: ["老三", "张三"],
     lifecycleStatus: "active",
   });
   expect(store.evidence.listByMemory("node", "node_b", ["active"])).toHaveLength(3);
-  expect(store.dictionary.confirmedTargets("张三")).toEqual(["node_b"]);
+  for (const name of ["张三", "小张"]) {
+    expect(store.dictionary.confirmedTargets(name)).toEqual(["node_b"]);
+  }
   expect(store.dictionary.confirmedTargets("老三")).toEqual([]);
 
   const edges = store.graph.listEdges("node_b");
@@ -79,6 +82,14 @@ test("merged people leave one node that has everything of both", () => {
   });
   expect(store.merges.get(withThird)).toMatchObject({ aId: "node_b", bId: "node_c" });
   expect(decideMerge(store, candidateId, "confirmed").result).toEqual({ keptId: null });
+});
+
+test("the name of a merged person that somebody else bears too means neither of them", () => {
+  const store = openTestStore();
+  const candidateId = twoPeople(store);
+  remember(store, { ...PERSON, name: "小张" });
+  decideMerge(store, candidateId, "confirmed", "node_b");
+  expect(store.dictionary.confirmedTargets("小张")).toEqual([]);
 });
 
 test("what is sensitive stays so when it is merged into something that is not", () => {

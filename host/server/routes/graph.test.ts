@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { graphRoutes, growthRoutes, sourceRoutes, type BodyOf } from "#api";
-import { deleteMemorySources, recordAttitude } from "#managing";
+import { deleteMemorySources, joinEntities, recordAttitude } from "#managing";
 import { reproject, withMemoryTx } from "#memory";
 import { getStoreProvider, newId, nowIso, type Assertion, type SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
@@ -139,6 +139,23 @@ test("a profile holds what is said of the entity and what happened with it", asy
   });
   expect((await library.ask(entityProfile, { params: { entityId: params.nodeId } })).status).toBe(
     404,
+  );
+});
+
+test("a joined person and the quotes about them are found by the ids that older answers hold", async () => {
+  const [tom, brandt, thomas] = ["Tom", "Mr Brandt", "Thomas Brandt"].map((name) => person(name));
+  const [evidence] = store.evidence.listByMemory("node", tom!.memoryId);
+  for (const [{ memoryId: keepId }, other] of [
+    [brandt!, tom!],
+    [thomas!, brandt!],
+  ] as const) {
+    joinEntities(store, { keepId, otherIds: [other.memoryId] });
+  }
+  const { body } = await library.ask(node, { params: { nodeId: tom!.memoryId } });
+  expect(body).toMatchObject({ nodeId: thomas!.memoryId, name: "Thomas Brandt" });
+  const begins = expect.stringMatching(`^${evidence!.evidenceId}_r`);
+  expect(body.evidence).toContainEqual(
+    expect.objectContaining({ evidenceId: begins, status: "active" }),
   );
 });
 

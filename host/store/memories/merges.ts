@@ -97,6 +97,21 @@ export class SqliteMergeStore {
     return this.#between(...ordered(nodeId, otherId))?.status === "confirmed";
   }
 
+  /** The node that a merged one has become, over however many merges; null when there is none. */
+  keptFor(nodeId: string): string | null {
+    const found = this.#db
+      .prepare<{ id: string }>(
+        `WITH RECURSIVE joined(id) AS (
+           VALUES (?) UNION
+           SELECT iif(a_id = id, b_id, a_id) FROM joined
+           JOIN merge_candidates ON id IN (a_id, b_id) AND status = 'confirmed'
+         )
+         SELECT id FROM joined WHERE EXISTS (SELECT 1 FROM graph_nodes WHERE node_id = id) LIMIT 1`,
+      )
+      .get(nodeId);
+    return found?.id ?? null;
+  }
+
   decide(candidateId: string, status: MergeStatus, at: string): void {
     this.#db
       .prepare("UPDATE merge_candidates SET status = ?, decided_at = ? WHERE candidate_id = ?")

@@ -4,7 +4,7 @@ import { entityProfile } from "./entity-profile.ts";
 import { keptView, type ViewRequest } from "./kept-views.ts";
 import { nodeDetail } from "./node-detail.ts";
 import { graphReviews } from "./reviews.ts";
-import { visibleNode } from "./shown.ts";
+import { openedNode } from "./shown.ts";
 import { readGraphView } from "./view.ts";
 
 /** Each answers with the finished JSON, or with null where there is no such thing. */
@@ -25,13 +25,13 @@ export const questions = {
 
   node(store, request: ViewRequest, nodeId: string) {
     const view = keptView(store, request);
-    const node = visibleNode(store, nodeId);
+    const node = openedNode(store, nodeId);
     return node && jsonBytes(nodeDetail(store, node, view));
   },
 
   entity(store, request: ViewRequest, entityId: string) {
     const view = keptView(store, request);
-    const node = visibleNode(store, entityId);
+    const node = openedNode(store, entityId);
     return node?.assetClass === "entity" ? jsonBytes(entityProfile(store, node, view)) : null;
   },
 

@@ -15,6 +15,12 @@ export function visibleNode(store: SqliteStoreImpl, nodeId: string): NodeRecord 
   return node?.visibility === "hidden" ? null : node;
 }
 
+/** The same for a node that an older answer or card names: what has been joined since is found as what it became. */
+export function openedNode(store: SqliteStoreImpl, nodeId: string): NodeRecord | null {
+  const isMerged = store.graph.getNode(nodeId) === null;
+  return visibleNode(store, (isMerged && store.merges.keptFor(nodeId)) || nodeId);
+}
+
 /** The nodes that changed last come first, as in every list of the store. */
 export function newestFirst(nodes: Iterable<NodeRecord>): NodeRecord[] {
   return [...nodes].toSorted((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt));

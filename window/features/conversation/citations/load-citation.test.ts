@@ -50,6 +50,8 @@ function load(
 test.each<[Library, object]>([
   [{ content: "tea + tea" }, { status: "ready", quote: "tea", span: [6, 9] }],
   [{ content: "a tea" }, { status: "ready", span: [2, 5] }],
+  [{ evidence: { evidenceId: "e_rb41f02" } }, { status: "ready" }],
+  [{ evidence: { evidenceId: "e2" } }, { status: "unavailable" }],
   [{ content: "tea, or tea" }, { status: "mismatch" }],
   [{ content: "coffee" }, { status: "mismatch" }],
   [{ evidence: { chunkId: "other" } }, { status: "mismatch" }],

@@ -39,6 +39,10 @@ function citationSpan(
   return start < 0 || start !== content.lastIndexOf(quote) ? null : [start, start + quote.length];
 }
 
+/** Where two memories were joined, the quotes of one have the same ids with an ending. */
+const isOrBecame = (evidenceId: string, citedId: string) =>
+  evidenceId === citedId || evidenceId.startsWith(`${citedId}_r`);
+
 const readOwner = ({ kind, id }: EvidenceOwner, signal: AbortSignal) =>
   kind === "node"
     ? api(routes.graph.node, { params: { nodeId: id }, query: {}, signal })
@@ -53,7 +57,7 @@ async function check(
   if (callPolicy === "restricted" || (callPolicy === "soft_only" && !allowSoftOnly))
     return { status: "restricted" };
 
-  const now = evidence.find(({ evidenceId }) => evidenceId === ref.evidenceId);
+  const now = evidence.find(({ evidenceId }) => isOrBecame(evidenceId, ref.evidenceId));
   if (now?.sourceDeleted || now?.quote?.includes("source_deleted")) return { status: "deleted" };
   if (now?.status !== "active") return { status: "unavailable" };
   const { sourceId, sourceTitle, chunkId, quote } = now;

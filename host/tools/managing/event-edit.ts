@@ -20,7 +20,8 @@ export function managedDate(text: string): { occurredAt: string; timePrecision: 
 export function eventPatchOf(store: SqliteStoreImpl, edit: EventEdit): EventPatch {
   const event = store.memory.get(edit.eventId);
   if (!event) throw new Error("事件不存在");
-  const { title, body, occurredAt, timePrecision, dueAt, actionStatus } = edit;
+  const { title, body, timePrecision, actionStatus } = edit;
+  const [occurredAt, dueAt] = [given(edit.occurredAt), given(edit.dueAt)];
   if (
     occurredAt === undefined &&
     timePrecision !== undefined &&
@@ -31,6 +32,11 @@ export function eventPatchOf(store: SqliteStoreImpl, edit: EventEdit): EventPatc
   }
   if (dueAt) managedDate(dueAt);
   return { title, body, ...timeOf(occurredAt, timePrecision), dueAt, actionStatus };
+}
+
+/** Models also write an empty text where they leave a date as it is; only null clears it. */
+function given(date: string | null | undefined): string | null | undefined {
+  return date === "" ? undefined : date;
 }
 
 function timeOf(

@@ -122,7 +122,10 @@ test.each(["2024-02-30", "2024-13", "去年", "2024-03T10:00", "2024-03-01Tx", "
 test.each([
   [{ occurredAt: "2024-03" }, { occurredAt: "2024-03", timePrecision: "month" }],
   [{ occurredAt: null }, { occurredAt: null, timePrecision: "unknown", timeStatus: "unknown" }],
-  [{ title: "长跑" }, { title: "长跑", occurredAt: "2025", timePrecision: "year" }],
+  [
+    { title: "长跑", occurredAt: "", dueAt: "" },
+    { title: "长跑", occurredAt: "2025", timePrecision: "year", dueAt: null },
+  ],
 ])("an event edited with %j", async (edit, expected) => {
   const store = openTestStore();
   const eventId = remember(store, WALK, { memoryKind: "event" }).memoryId;

@@ -9,6 +9,7 @@ export { gateMemory, type MemoryFacts } from "./memory-gate.ts";
 export { headed } from "./headed.ts";
 export { buildNodeHit } from "./node-hit.ts";
 export { readInBulk } from "./read-in-bulk.ts";
+export { knownTitles, withKnownTitles } from "./record-titles.ts";
 export { restrictedChunk, restrictedChunksAmong } from "./restricted-chunks.ts";
 export { sensitiveSource, sourceTitleOf } from "./sensitive.ts";
 export { getTopicMembers, TOPIC_STATE_PREFIX, type MemberRef } from "./topic-members.ts";

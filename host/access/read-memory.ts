@@ -8,7 +8,6 @@ import type { HitContext } from "./context.ts";
 import { gateWhole } from "./memory-gate.ts";
 import { fetchedMemory, sourceIdsOf } from "./read-in-bulk.ts";
 import { noteReadable } from "./readable.ts";
-import { restrictedChunksAmong } from "./restricted-chunks.ts";
 import { claimView, evidenceView } from "./views.ts";
 
 /** What one reader may see of a memory. */
@@ -61,7 +60,7 @@ export function admitMemory(context: HitContext, memory: MemoryRow): AdmittedMem
 export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemory | Refusal {
   const gated = admitMemory(context, memory);
   if (!gated.allowed) return gated;
-  const sources = withoutTellingTitles(context, gated);
+  const { sources } = gated.material;
   const standing = gated.claims.filter(({ isOutdated }) => !isOutdated);
   const told = standing.length > 0 ? standing : gated.claims;
   const descriptions = new Set(told.map(({ description }) => description));
@@ -73,25 +72,4 @@ export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemor
     claims: gated.claims.map((claim) => claimView(claim, sources)),
     evidence: gated.evidence.map((item) => evidenceView(item, sources)),
   };
-}
-
-/**
- * The memory's records. A title that a model has made of one may tell what is withheld, so where a quote
- * stands beside withheld words, its record goes by the name that the user gave it.
- */
-function withoutTellingTitles(
-  context: HitContext,
-  { evidence, material: { sources } }: AdmittedMemory,
-): MemoryMaterial["sources"] {
-  const chunkIds = evidence.flatMap(({ chunkId }) => chunkId ?? []);
-  const restricted = restrictedChunksAmong(context, chunkIds);
-  if (restricted.size === 0) return sources;
-  const named = new Map(sources);
-  for (const { chunkId, sourceId } of evidence) {
-    const source = named.get(sourceId ?? "");
-    if (source && restricted.has(chunkId ?? "")) {
-      named.set(source.sourceId, { ...source, generatedTitle: null });
-    }
-  }
-  return named;
 }

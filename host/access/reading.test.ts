@@ -190,7 +190,6 @@ test("what stands beside a forgotten sentence is still told, though the passage 
   const told = (quote: string) => remember(store, { ...FACT, name: quote }, { content, quote });
   const quarrel = told("Quarrelled with Tom today");
   const { chunkId, sourceId } = quarrel;
-  store.sources.update(sourceId, { generatedTitle: "Quarrel with Tom" });
   const place = (quote: string) => {
     const start = content.indexOf(quote);
     const span: [number, number] = [start, start + quote.length];
@@ -216,7 +215,7 @@ test("what stands beside a forgotten sentence is still told, though the passage 
       buildNodeHit(reader(store), store.graph.getNode(id)!),
     );
     expect(told).toMatchObject([
-      { hit: { evidence: [{ quote: "I'll open a café next year", sourceTitle: null }] } },
+      { hit: { evidence: [{ quote: "I'll open a café next year" }] } },
       { hit: { evidence: [{ quote: "Tom is the landlord" }] } },
     ]);
     const passage = buildChunkHit(reader(store), store.chunks.get(chunkId)!, null, "done");

@@ -1,4 +1,4 @@
-import { hitContext } from "#access";
+import { hitContext, withKnownTitles } from "#access";
 import type { MemoryHit, RecallFilters, RecallMeta } from "#memory-tools";
 import { minHitsRequired, plainPhrase, tokenizeQuery } from "#store";
 import { normalizeName } from "#text";
@@ -56,7 +56,8 @@ export function runRecall(
   if (time) findings.addDated(time);
 
   const picked = pickBest(findings.ranked(), terms, request);
-  const hits = picked.findings.map(({ hit }) => hit);
+  const found = picked.findings.map(({ hit }) => hit);
+  const hits = withKnownTitles(context, found);
   const coverage = coverageOf(context, request, { findings, hits, semantic });
   const meta: RecallMeta = {
     purpose,

@@ -1,4 +1,4 @@
-import { hitContext, restrictedChunk, sourceTitleOf } from "#access";
+import { hitContext, knownTitles, restrictedChunk, sourceTitleOf } from "#access";
 import { implement } from "../implementation.ts";
 import { readerOf } from "./reader.ts";
 
@@ -13,5 +13,7 @@ export const getChunkImpl = implement("get_chunk", ({ chunkId }, context) => {
   }
   const { content, sourceId, contentVersion, speakerRole } = chunk;
   const sourceTitle = sourceTitleOf(reader.store.sources.get(sourceId ?? ""));
-  return { found: true, chunkId, content, sourceId, sourceTitle, contentVersion, speakerRole };
+  const record = { sourceId, sourceTitle };
+  const known = knownTitles(reader, [record])(record);
+  return { found: true, chunkId, content, ...known, contentVersion, speakerRole };
 });

@@ -1,4 +1,4 @@
-import { buildEventHit, hitContext } from "#access";
+import { buildEventHit, hitContext, withKnownTitles } from "#access";
 import { implement } from "../implementation.ts";
 import { readerOf } from "./reader.ts";
 
@@ -6,5 +6,6 @@ export const getEventImpl = implement("get_event", (input, context) => {
   const reader = hitContext(readerOf(context), input.purpose, input.includeCurrentSession);
   const event = reader.store.memory.get(input.eventId);
   const admission = event && buildEventHit(reader, event);
-  return admission?.allowed ? { found: true, event: admission.hit } : { found: false, event: null };
+  if (!admission?.allowed) return { found: false, event: null };
+  return { found: true, event: withKnownTitles(reader, [admission.hit])[0]! };
 });

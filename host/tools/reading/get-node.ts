@@ -1,4 +1,4 @@
-import { buildNodeHit, hitContext, type HitContext } from "#access";
+import { buildNodeHit, hitContext, withKnownTitles, type HitContext } from "#access";
 import type { RelatedNode } from "#memory-tools";
 import { isNameable } from "#recall";
 import type { EdgeRecord } from "#store";
@@ -13,7 +13,7 @@ export const getNodeImpl = implement("get_node", (input, context) => {
   if (!admission?.allowed) return { found: false, node: null, related: [] };
   return {
     found: true,
-    node: admission.hit,
+    node: withKnownTitles(reader, [admission.hit])[0]!,
     related: relatedTo(reader, input.nodeId, input.limit),
   };
 });

@@ -10,8 +10,12 @@ import { openTestStore } from "#test/samples/store";
 import { callMemoryTool, type ExternalCaller, type MemoryToolContext } from "../index.ts";
 
 const FACT = { assetClass: "knowledge", kind: "claim", description: "烧制" } as const;
-const add = (store: SqliteStoreImpl, name: string, fields: Partial<Assertion> = {}) =>
-  remember(store, { ...FACT, name, ...fields });
+const add = (
+  store: SqliteStoreImpl,
+  name: string,
+  fields: Partial<Assertion> = {},
+  sample?: Parameters<typeof remember>[2],
+) => remember(store, { ...FACT, name, ...fields }, sample);
 
 function readers(store: SqliteStoreImpl) {
   const base: MemoryToolContext = { userId: "local", store, session: null };
@@ -76,6 +80,27 @@ test("a passage is read word for word, but not by the session that saved it", as
     ...own,
     chunkId: "none",
   });
+});
+
+test("a title that a model has made doesn't tell what is withheld from another page of the record", async () => {
+  const store = openTestStore();
+  const source = { originalFilename: "letter.pdf", generatedTitle: "乳腺癌复查" };
+  const sensitive = { sensitiveCategories: ["health" as const] };
+  const { memoryId, sourceId } = add(store, "复查结果", sensitive, { source });
+  const { memoryId: nodeId, chunkId } = add(store, "门诊时间", {}, { source: { sourceId } });
+  const { agent, outside } = readers(store);
+  const titles = async (reader: MemoryToolContext) => {
+    const recalled = await callMemoryTool("recall", { query: "门诊", format: "context" }, reader);
+    const { node } = await callMemoryTool("get_node", { nodeId }, reader);
+    const { sourceTitle } = await callMemoryTool("get_chunk", { chunkId }, reader);
+    expect(recalled.context).toContain(`来源 ${sourceTitle}`);
+    expect(node!.claims[0]!.sourceTitle).toBe(sourceTitle);
+    return sourceTitle;
+  };
+  expect(await titles(outside)).toBe("letter.pdf");
+  expect(await titles(agent)).toBe("乳腺癌复查");
+  store.graph.patchNode(memoryId, { callPolicy: "restricted" });
+  expect(await titles(agent)).toBe("letter.pdf");
 });
 
 async function counts(context: MemoryToolContext) {

@@ -1,6 +1,6 @@
 export { readRecallCandidate } from "./candidate.ts";
 export { isNameable } from "./nameable.ts";
-export { recall, recallAside } from "./recall-aside.ts";
+export { countDomains, recall, recallAside } from "./recall-aside.ts";
 export type {
   RecallEnvironment,
   RecallRequest,

@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import { setTimeout } from "node:timers/promises";
-import { plainPhrase } from "#store";
+import { plainPhrase, type SqliteStoreImpl } from "#store";
 import { ReadingThread } from "#threads";
 import type { questions } from "./recall-worker.ts";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
@@ -34,8 +34,7 @@ export async function recall(
     await setTimeout(STEP_MS - ((performance.now() - start) % STEP_MS));
     return answer;
   }
-  const size = statSync(environment.store.path, { throwIfNoEntry: false })?.size ?? 0;
-  return size < (plainPhrase(request.query) ? LARGE_WITHOUT_INDEX : LARGE)
+  return sizeOf(environment.store) < (plainPhrase(request.query) ? LARGE_WITHOUT_INDEX : LARGE)
     ? runRecall(environment, request, semantic)
     : recallAside(environment, request, semantic);
 }
@@ -46,6 +45,22 @@ export function recallAside(
   request: RecallRequest,
   semantic: SemanticRecallResult | null = null,
 ): Promise<RecallResult> {
-  const answering = environment.external ? outsideThread : thread;
-  return answering.ask(store, "recall", environment, request, semantic);
+  return threadFor(environment).ask(store, "recall", environment, request, semantic);
 }
+
+/** How many memories this reader may see in each domain, the largest first. Counting goes through all nodes. */
+export async function countDomains({
+  store,
+  external = false,
+  allowSoftOnly,
+}: RecallEnvironment): Promise<{ domain: string; count: number }[]> {
+  const reader = { allowSoftOnly, withoutSensitive: external };
+  return sizeOf(store) < LARGE
+    ? store.graph.countDomains(reader)
+    : threadFor({ external }).ask(store, "domains", reader);
+}
+
+const threadFor = ({ external }: Pick<RecallEnvironment, "external">) =>
+  external ? outsideThread : thread;
+
+const sizeOf = ({ path }: SqliteStoreImpl) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;

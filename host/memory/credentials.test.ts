@@ -15,9 +15,11 @@ test.each([
   ["卡号4111-1111-1111-1111", ["bank_card 4111-1111-1111-1111"]],
   ["6222 0212 3456 7890 128", ["bank_card 6222 0212 3456 7890 128"]],
   ["4111 1111 1111 1112", []],
+  ["0.3847099796405796, 0.110105194912310003 at 1766822400003", []],
   ["1998 2003 2007 1994", []],
   [`Words: ${TWELVE}.`, [`mnemonic ${TWELVE}`]],
-  [`${TWELVE} again`, []],
+  [`my wallet\n${TWELVE}\nkeep safe`, [`mnemonic wallet\n${TWELVE}\nkeep safe`]],
+  [`1. ${TWELVE.replaceAll(" ", " 2. ")}`, [`mnemonic ${TWELVE.replaceAll(" ", " 2. ")}`]],
   [TWELVE.replace("music", "musicians"), []],
 ])("credentials in %j", (text, hits) => {
   expect(scanCredentials(text).map(({ kind, match }) => `${kind} ${match}`)).toEqual(hits);

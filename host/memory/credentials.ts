@@ -10,17 +10,19 @@ const PATTERNS: { kind: CredentialKind; pattern: RegExp; isValid?: (match: strin
   [
     { kind: "api_key", pattern: /\bsk-[A-Za-z0-9_-]{10,}\b/g },
     { kind: "aws_access_key", pattern: /\bAKIA[A-Z0-9]{16}\b/g },
-    { kind: "chinese_id", pattern: /\b\d{17}[\dXx]\b/g, isValid: isValidChineseId },
-    { kind: "bank_card", pattern: /\b\d{13,19}\b/g, isValid: isValidLuhn },
+    // Digits behind a decimal point are neither number, nor is a time in milliseconds, which begins with 1.
+    { kind: "chinese_id", pattern: /(?<!\d\.)\b\d{17}[\dXx]\b/g, isValid: isValidChineseId },
+    { kind: "bank_card", pattern: /(?<!\d\.)\b[2-9]\d{12,18}\b/g, isValid: isValidLuhn },
     // In groups, as printed on a card; the longer Chinese numbers have a fifth group.
     {
       kind: "bank_card",
       pattern: /(?<![\d-])\d{4}([ -])\d{4}\1\d{4}\1\d{4}(?:\1\d{3})?(?![\d-])/g,
       isValid: isPrintedCard,
     },
+    // Its words are often numbered.
     {
       kind: "mnemonic",
-      pattern: /\b[a-z]{3,8}(?:\s+[a-z]{3,8}){11,23}\b/g,
+      pattern: /\b[a-z]{3,8}(?:[\s\d.,)]+[a-z]{3,8}){11,}\b/gi,
       isValid: isRecoveryPhrase,
     },
   ];
@@ -41,11 +43,18 @@ export function callPolicyForText(text: string): CallPolicy {
 
 const RECOVERY_WORDS = new Set(wordlist);
 
-/** A wallet's recovery phrase: 12 or 24 words of the BIP-39 list, of which one may be misspelt. */
+/**
+ * A wallet's recovery phrase: twelve words of the BIP-39 list in a row, which no other text has, or nothing but
+ * 12 or 24 words, of which one may be misspelt.
+ */
 function isRecoveryPhrase(run: string): boolean {
-  const words = run.split(/\s+/);
+  const words = run.toLowerCase().match(/[a-z]+/g)!;
   const strangers = words.filter((word) => !RECOVERY_WORDS.has(word));
-  return [12, 24].includes(words.length) && strangers.length <= 1;
+  let inRow = 0;
+  return (
+    ([12, 24].includes(words.length) && strangers.length <= 1) ||
+    words.some((word) => (inRow = RECOVERY_WORDS.has(word) ? inRow + 1 : 0) === 12)
+  );
 }
 
 const ID_WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2];

@@ -3,6 +3,7 @@ import { fileURLToPath } from "node:url";
 import { decodeText } from "#text";
 import type { TextItem } from "pdfjs-dist/types/src/display/api.d.ts";
 import { withoutLookAlikes } from "./look-alikes.ts";
+import { addTyped, type Annotation } from "./pdf-annotations.ts";
 
 export type PdfText = { text: string; pages: number; title: string | null };
 
@@ -86,37 +87,6 @@ function readTitle(title: string): string {
     ? decodeText(Uint8Array.from(codes))
     : title;
 }
-
-type Annotation = {
-  subtype: string;
-  /** Left, bottom, right and top. */
-  rect: [number, number, number, number];
-  /** Of a form's text field ("Tx") or list ("Ch"). */
-  fieldType?: string;
-  fieldValue?: string | string[] | null;
-  contentsObj?: { str: string };
-};
-
-/**
- * Adds what was filled into a form or typed onto the page, which isn't part of the page's own text: behind the
- * words beside it, else below those above it.
- */
-function addTyped(items: TextItem[], annotations: readonly Annotation[]): void {
-  const fromTop = annotations.toSorted((a, b) => b.rect[1] - a.rect[1] || a.rect[0] - b.rect[0]);
-  for (const { subtype, rect, fieldType = "", fieldValue, contentsObj } of fromTop) {
-    const isField = fieldType === "Tx" || fieldType === "Ch";
-    const typed = isField ? [fieldValue].flat().join(", ") : contentsObj?.str;
-    if (!typed?.trim() || !(isField || subtype === "FreeText")) continue;
-    const [, bottom, right, top] = rect;
-    const [label] = items
-      .filter(({ str, transform: [, , , , x, y] }) => str.trim() && x < right && y >= bottom)
-      .toSorted((a, b) => a.transform[5] - b.transform[5] || b.transform[4] - a.transform[4]);
-    if (label) label.str += (label.transform[5] <= top ? " " : "\n") + typed;
-    else items.push({ ...NO_ITEM, str: typed, transform: [1, 0, 0, 1, rect[0], bottom] });
-  }
-}
-
-const NO_ITEM = { dir: "ltr", width: 0, height: 0, fontName: "", hasEOL: true };
 
 /** Items on one baseline belong to one line. Chinese files often hold an item per character, so nothing is put between them. */
 function joinItems(items: TextItem[]): string {

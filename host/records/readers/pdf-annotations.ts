@@ -1,0 +1,39 @@
+import type { TextItem } from "pdfjs-dist/types/src/display/api.d.ts";
+
+export type Annotation = {
+  subtype: string;
+  /** Left, bottom, right and top. */
+  rect: [number, number, number, number];
+  /** Of a form's text field ("Tx") or list ("Ch"). */
+  fieldType?: string;
+  fieldValue?: string | string[] | null;
+  contentsObj?: { str: string };
+};
+
+/** Words beside a field may stand a little lower than it. */
+const SLACK = 4;
+
+const NO_ITEM = { dir: "ltr", width: 0, height: 0, fontName: "", hasEOL: true };
+
+/**
+ * Adds what was filled into a form or typed onto the page, which isn't part of the page's own text: behind the
+ * words beside it, else below those above it.
+ */
+export function addTyped(items: TextItem[], annotations: readonly Annotation[]): void {
+  const fromTop = annotations.toSorted((a, b) => b.rect[1] - a.rect[1] || a.rect[0] - b.rect[0]);
+  for (const { subtype, rect, fieldType = "", fieldValue, contentsObj } of fromTop) {
+    const isField = fieldType === "Tx" || fieldType === "Ch";
+    const typed = isField ? [fieldValue].flat().join(", ") : contentsObj?.str;
+    if (!typed?.trim() || !(isField || subtype === "FreeText")) continue;
+    const [, bottom, right, top] = rect;
+    const above = items.filter(
+      ({ str, transform: [, , , , x, y] }) => str.trim() && x < right && y > bottom - SLACK,
+    );
+    const nearest = Math.min(...above.map(({ transform }) => transform[5]));
+    const [label] = above
+      .filter(({ transform }) => transform[5] < nearest + SLACK)
+      .toSorted((a, b) => b.transform[4] - a.transform[4]);
+    if (label) label.str += (label.transform[5] <= top ? " " : "\n") + typed;
+    else items.push({ ...NO_ITEM, str: typed, transform: [1, 0, 0, 1, rect[0], bottom] });
+  }
+}

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { environmentWithoutSecrets, type Environment } from "./user-environment.ts";
 
 /** A program of the system. Texts travel as its arguments or variables, never inside a script. */
@@ -43,11 +43,19 @@ end run`;
   return ["osascript", ["-e", script, ...Object.values(texts)]];
 }
 
+/** The encoding in which programs started with these variables would read texts; empty where none tells. */
+function charmapOf(env: Environment): string {
+  const { stdout } = spawnSync("locale", ["charmap"], { env, encoding: "utf8", windowsHide: true });
+  return stdout?.trim() ?? "";
+}
+
 export function commandEnvironment(own: Environment = {}): Environment {
   const env = { ...environmentWithoutSecrets(), ...own };
-  // In any other locale the Linux dialogs refuse Chinese texts, and the browser files with Chinese names.
-  const isUtf8 = /utf-?8/i.test(env["LC_ALL"] || env["LC_CTYPE"] || env["LANG"] || "");
-  return isUtf8 ? env : { ...env, LC_ALL: "C.UTF-8" };
+  const named = env["LC_ALL"] || env["LC_CTYPE"] || env["LANG"] || "";
+  // In any other locale the Linux dialogs refuse Chinese texts, and the browser files with Chinese names. A
+  // locale that is named but not installed counts as none.
+  const isUtf8 = /utf-?8/i.test(charmapOf(env) || named);
+  return isUtf8 ? env : { ...env, LC_ALL: "C.UTF-8", LANGUAGE: env["LANGUAGE"] || named };
 }
 
 /** What a command printed, without its last line break, and its exit code: null after a signal. */

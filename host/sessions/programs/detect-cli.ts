@@ -51,6 +51,9 @@ export function whichAll(
 ): string[] {
   if (platform === "win32") return scanPath(name, env);
   const folders = (env.PATH ?? "").split(":").filter(Boolean);
+  // Coding agents install themselves there. The login shell names the folder only once it exists, so a program
+  // that was installed while this one ran would stay unknown until the next start.
+  if (env.HOME) folders.push(join(env.HOME, ".local", "bin"));
   return folders.map((folder) => join(folder, name)).filter(isExecutable);
 }
 

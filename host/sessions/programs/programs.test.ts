@@ -47,6 +47,11 @@ test("the first program that starts is found, whatever it answers", async () => 
   const missing = { name: "tool", available: false, path: null, version: null };
   expect(await search("broken")).toEqual({ ...missing, error: `${broken}: ENOENT` });
   expect(await search("dangling")).toEqual({ ...missing, error: "未找到可执行文件:tool" });
+
+  // Installed since the search path was read.
+  const newest = file("home/.local/bin/tool", "#!/bin/sh\n");
+  const env = { PATH: "/bin", HOME: join(root, "home") };
+  expect(await detectCli("tool", { env })).toEqual({ ...found, path: newest, version: null });
 });
 
 test("on Windows wrappers and programs are found by their extensions", () => {

@@ -221,10 +221,10 @@ test.each([
 
 const timesSaid = (text: string) => screen.queryAllByText(text).length;
 
-const pageWith = (arriving: ArrivingMessage | null) => (
+const pageWith = (arriving: ArrivingMessage | null | undefined, sessionId = "s") => (
   <QueryClientProvider client={queryClient}>
     <AgentChatPage
-      sessionId="s"
+      sessionId={sessionId}
       arriving={arriving}
       onRunStateChange={() => {}}
       onDeleted={() => {}}
@@ -247,4 +247,13 @@ test("what the user has just said stands there before the chat holds it, and the
   const taken = { ...user("u2", "And now?"), ts: 8 };
   act(() => tell({ type: "snapshot", snapshot: snapshot([earlier, taken]) }));
   expect(timesSaid("And now?")).toBe(1);
+});
+
+test("a message for which no chat could be made is not shown as said", () => {
+  const { rerender } = render(pageWith({ text: "Hello", since: 5 }, "new"));
+  // The chat is made, and its page opens next.
+  rerender(pageWith(undefined, "new"));
+  expect(timesSaid("Hello")).toBe(1);
+  rerender(pageWith(null, "new"));
+  expect(timesSaid("Hello")).toBe(0);
 });

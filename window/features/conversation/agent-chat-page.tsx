@@ -7,15 +7,15 @@ import { ErrorState, Skeleton } from "#window/ui";
 import { Banners } from "./page/banners.tsx";
 import { ChatHeader } from "./page/chat-header.tsx";
 import { useContextOf } from "./page/use-context-of.ts";
-import { useItemsWith, type ArrivingMessage } from "./transcript/arriving.ts";
+import { NO_ITEMS, useItemsWith, type ArrivingMessage } from "./transcript/arriving.ts";
 import { TranscriptContext, type ChatLinks } from "./transcript/context.ts";
 import { Transcript } from "./transcript/transcript.tsx";
 
 export interface AgentChatPageProps {
   /** A chat, or "new" for one still to be made. Give the page a `key` of it: one page, one chat. */
   sessionId: string;
-  /** What the user has just said here. */
-  arriving?: ArrivingMessage | null;
+  /** What the user has just said here. Null while no message is on its way; absent while one is to another chat. */
+  arriving?: ArrivingMessage | null | undefined;
   /** Called whenever something in it changes, and with `EMPTY_AGENT_RUN` when the page unmounts. */
   onRunStateChange: (state: AgentRunState) => void;
   /** The user has deleted the chat; they may have opened another one since. */
@@ -64,7 +64,7 @@ function TranscriptSkeleton() {
 /** One chat, as it grows. It fills its parent, which has a height of its own. */
 export function AgentChatPage({
   sessionId,
-  arriving = null,
+  arriving,
   onRunStateChange,
   onDeleted,
   links,
@@ -76,7 +76,9 @@ export function AgentChatPage({
   const run = snapshot ? agentRunState(snapshot) : EMPTY_AGENT_RUN;
   useRunStateReport(run, onRunStateChange);
   const context = useContextOf(sessionId, snapshot, links);
-  const { items, isAwaited } = useItemsWith(arriving, snapshot?.transcript);
+  // A new chat is left as soon as it is made: a message that ends here got nowhere.
+  const gotNowhere = isNew && arriving === null;
+  const { items, isAwaited } = useItemsWith(arriving, gotNowhere ? NO_ITEMS : snapshot?.transcript);
   const retry = () => retryAgentSession(sessionId);
 
   function content() {

@@ -35,7 +35,7 @@ export function ConversationPlace() {
     <AgentChatPage
       key={sessionId}
       sessionId={sessionId}
-      arriving={message?.sessionId === sessionId ? message : null}
+      arriving={message && message.sessionId !== sessionId ? undefined : message}
       links={links}
       onRunStateChange={followRun}
       onDeleted={closeDeletedChat}

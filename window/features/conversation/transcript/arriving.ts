@@ -7,14 +7,14 @@ export interface ArrivingMessage {
   since: number;
 }
 
-const NO_ITEMS: readonly TranscriptItem[] = [];
+export const NO_ITEMS: readonly TranscriptItem[] = [];
 
 /**
  * A chat's items, with the arriving message at their end until the chat itself holds it. It stays also when
  * the chat has taken it and can't be seen yet: then `items` are missing.
  */
 export function useItemsWith(
-  arriving: ArrivingMessage | null,
+  arriving: ArrivingMessage | null | undefined,
   items: readonly TranscriptItem[] | undefined,
 ) {
   const [message, setMessage] = useState(arriving);

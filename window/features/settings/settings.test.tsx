@@ -2,7 +2,7 @@ import { QueryClientProvider } from "@tanstack/react-query";
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import type { SecureStorageStatus } from "#api";
+import type { BackupResult, SecureStorageStatus } from "#api";
 import {
   CompatibleModelDef,
   type ModelPrefs,
@@ -133,7 +133,7 @@ afterEach(() => {
   vi.clearAllMocks();
 });
 
-function show(initialView: "models" | "models-add" = "models") {
+function show(initialView: SettingsView = "models") {
   render(
     <QueryClientProvider client={queryClient}>
       <TooltipProvider>
@@ -288,6 +288,17 @@ test("an endpoint that answers with a web page is told as unreadable", async () 
   expect((await screen.findByText(/data format is incompatible/)).textContent).not.toContain(
     "token",
   );
+});
+
+test("a backup that fails after its page was left is told all the same", async () => {
+  const answer = Promise.withResolvers<BackupResult<never>>();
+  const backup = { prepare: () => answer.promise, state: async () => ({ paused: false }) };
+  vi.stubGlobal("kestrilon", { ...window.kestrilon, backup });
+  show("export");
+  await press("Check and prepare backup");
+  await press("Contact us");
+  answer.resolve({ ok: false, code: "backup_space" });
+  expect(await screen.findByText(/Not enough disk space/)).toBeTruthy();
 });
 
 const refusal = (code: string) => () => Response.json({ code }, { status: 500 });

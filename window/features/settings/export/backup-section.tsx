@@ -1,33 +1,47 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { errorTextFor } from "#window/lib";
 import { messageOf } from "#text";
-import { bringIntoView, Spinner } from "#window/ui";
+import { bringIntoView, Spinner, toast } from "#window/ui";
 import type { Actions } from "./backup-actions.ts";
 import { BackupRow } from "./backup-row.tsx";
 import { RestoreRow } from "./restore-row.tsx";
+
+const FAILURE_MS = 12_000;
 
 /** Everything in one file, and back again. One action runs at a time. */
 export function BackupSection() {
   const { t } = useTranslation("settings", { keyPrefix: "backup" });
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
-  const actions: Actions = {
+  const section = useRef<HTMLDivElement>(null);
+
+  const reasonOf = (code: string) =>
+    (code.startsWith("backup_") && errorTextFor(code)) || t("errors.backup_failed");
+
+  /** Whoever has left the section meanwhile must not count on a backup that was never written. */
+  function tell(title: string, error: unknown): void {
+    const code = messageOf(error);
+    if (section.current) setFailure(code);
+    else toast(reasonOf(code), "error", FAILURE_MS, title);
+  }
+
+  const actionsOf = (title: string): Actions => ({
     busy,
     run(action) {
       if (busy) return;
       setBusy(true);
       setFailure(null);
       action()
-        .catch((error: unknown) => setFailure(messageOf(error)))
+        .catch((error: unknown) => tell(title, error))
         .finally(() => setBusy(false));
     },
-  };
+  });
 
   return (
-    <div className="space-y-5 border-t border-stone pt-6">
-      <BackupRow {...actions} />
-      <RestoreRow {...actions} />
+    <div ref={section} className="space-y-5 border-t border-stone pt-6">
+      <BackupRow {...actionsOf(t("title"))} />
+      <RestoreRow {...actionsOf(t("restoreTitle"))} />
       {busy && (
         <output
           ref={bringIntoView}
@@ -43,7 +57,7 @@ export function BackupSection() {
           role="alert"
           className="scroll-mb-6 text-[12px] leading-5 text-error"
         >
-          {(failure.startsWith("backup_") && errorTextFor(failure)) || t("errors.backup_failed")}
+          {reasonOf(failure)}
         </p>
       )}
     </div>

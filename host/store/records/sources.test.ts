@@ -130,6 +130,11 @@ test("the same content is a duplicate under the same name, or while it was never
   expect(duplicateOf("b.md", "h")).toBeUndefined();
   expect(duplicateOf("a.md", null)).toBeUndefined();
 
+  const chat = { ...finished, contentHash: "c", originalFilename: "may.zip#7" };
+  store.sources.insert(sampleSource({ ...chat, sourceId: "chat" }));
+  expect(duplicateOf("june.zip#7", "c")).toBe("chat");
+  expect(duplicateOf("june.zip", "c")).toBeUndefined();
+
   store.sources.insert(
     sampleSource({ sourceId: "stuck", contentHash: "h", capturedAt: "2027-01-01T00:00:00.000Z" }),
   );

@@ -1,3 +1,4 @@
+import { archiveNameOf } from "#api";
 import type { MediaType, TitleOrigin } from "#vocabulary";
 import { Conditions, LISTED, pageLimit } from "../sql/conditions.ts";
 import type { SqlDatabase, SqlInput, SqlStatement } from "../sql/driver.ts";
@@ -154,16 +155,19 @@ export class SqliteSourceStore {
 
   /**
    * The source that a new capture of the same content counts against: one of the same file name, or
-   * one whose extraction never finished, for a retry may have lost or changed the name.
+   * one whose extraction never finished, for a retry may have lost or changed the name. Every export of chats has
+   * a name of its own, so a conversation out of one is known by its own id.
    */
   findDuplicate(originalFilename: string | null, contentHash: string | null): SourceRecord | null {
     if (!contentHash) return null;
+    const name = originalFilename || null;
     const [duplicate] = SOURCES.select(
       this.#db,
       `WHERE content_hash = @hash AND (original_filename IS @name
+         OR substr(original_filename, -length(@conversation)) = @conversation
          OR json_extract(pipeline_stats, '$.extractedAt') IS NULL)
        ORDER BY original_filename IS @name DESC, captured_at DESC LIMIT 1`,
-      { hash: contentHash, name: originalFilename || null },
+      { hash: contentHash, name, conversation: name?.slice(archiveNameOf(name).length) || null },
     );
     return duplicate ?? null;
   }

@@ -67,7 +67,15 @@ test("the other service's export is read by its own shape", () => {
     name: "",
     created_at: "no date",
     chat_messages: [
-      { sender: "human", text: "hi", content: [{ type: "text", text: "not this" }] },
+      {
+        sender: "human",
+        text: "hi",
+        content: [{ type: "text", text: "not this" }],
+        attachments: [
+          { file_name: "paste.txt", extracted_content: "my notes" },
+          { file_name: "book.pdf", extracted_content: "somebody else's" },
+        ],
+      },
       {
         sender: "assistant",
         text: " ",
@@ -79,7 +87,7 @@ test("the other service's export is read by its own shape", () => {
   expect(detectExport(json)).toBe("claude");
   const [conversation] = parseExport(json, "claude");
   expect(conversationText(conversation!, "claude")).toBe(
-    "会话「未命名对话」\n\n我: hi\n\nClaude: a\n\nb",
+    "会话「未命名对话」\n\n我: hi\n\nmy notes\n\nClaude: a\n\nb",
   );
   expect(detectExport([{ a: 1 }])).toBeNull();
   expect(detectExport("text")).toBeNull();

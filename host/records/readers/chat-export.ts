@@ -101,23 +101,31 @@ function partText(part: unknown): string | [] {
 }
 
 function claudeConversation(conversation: Json): ExportedConversation {
-  const messages = Array.isArray(conversation.chat_messages) ? conversation.chat_messages : [];
   return {
     id: textOf(conversation.uuid),
     title: textOf(conversation.name),
     startedAt: validDate(textOf(conversation.created_at)),
-    turns: turnsOf(messages.filter(isObject).map(claudeMessage)),
+    turns: turnsOf(objectsIn(conversation.chat_messages).map(claudeMessage)),
   };
 }
 
-function claudeMessage({ sender, text, content }: Json): Message {
-  const blocks = (Array.isArray(content) ? content : [])
-    .filter((block) => isObject(block) && block.type === "text")
-    .map((block: Json) => textOf(block.text));
+function claudeMessage({ sender, text, content, attachments }: Json): Message {
+  const blocks = objectsIn(content)
+    .filter((block) => block.type === "text")
+    .map((block) => textOf(block.text));
+  // Of a long text that the user pasted, the service makes a file.
+  const pasted = objectsIn(attachments)
+    .filter((file) => /^(?:paste.*\.txt)?$/.test(textOf(file.file_name)))
+    .map((file) => textOf(file.extracted_content));
+  const said = textOf(text) || blocks.filter(Boolean).join("\n\n");
   return {
     role: sender === "human" ? "user" : sender,
-    text: textOf(text) || blocks.filter(Boolean).join("\n\n"),
+    text: [said, ...pasted].filter(Boolean).join("\n\n"),
   };
+}
+
+function objectsIn(value: unknown): Json[] {
+  return Array.isArray(value) ? value.filter(isObject) : [];
 }
 
 /** One answer often comes as several messages. */

@@ -31,7 +31,8 @@ export async function pdfToText(bytes: Uint8Array, assets?: string): Promise<Pdf
       const page = await document.getPage(number);
       const { items } = await page.getTextContent();
       const texts = items.filter((item) => "str" in item);
-      addTyped(texts, (await page.getAnnotations()) as Annotation[]);
+      // Broken ones don't cost the page's text.
+      addTyped(texts, (await page.getAnnotations().catch(() => [])) as Annotation[]);
       pages.push(joinItems(texts).trim());
       page.cleanup();
     }

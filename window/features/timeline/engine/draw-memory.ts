@@ -1,8 +1,10 @@
 import { i18n } from "#window/lib";
+import { clamp, type Box } from "#window/canvas";
 import type { FloatingMark } from "../points.ts";
-import { drawOrbit } from "./draw-orbit.ts";
+import { drawOrbit, TITLE_LENGTH } from "./draw-orbit.ts";
 import type { Frame, MemorySceneData, PlacedPoint } from "./frame.ts";
 import { axisPad, EDGE_MARGIN, pointX, timePointRadius } from "./geometry.ts";
+import { takeRoom, type LabelSpot } from "./label-places.ts";
 
 /** The distances from the axis down to the baselines of the captions' two rows, in pixels. */
 const CAPTION_ROWS = [200, 246];
@@ -33,9 +35,8 @@ export function drawMemory(frame: Frame, data: MemorySceneData): void {
     r: selected.r + (selected.nodeCount ? RING_GAP : 0) + 4,
   };
 
-  for (const [index, mark] of data.floats.entries()) drawFloat(frame, mark, index);
   drawAxis(frame, y, points);
-  const captions = new Captions();
+  const captions = new Captions(y, frame.labels);
   for (const point of points) {
     const { x, r, index, key } = point;
     frame.hits.push({ type: "point", index, key, x, y, r: Math.max(r, 18) });
@@ -44,11 +45,20 @@ export function drawMemory(frame: Frame, data: MemorySceneData): void {
     drawCaption(frame, point, key === data.todayKey, captions);
   }
   drawDirections(frame, y, data, captions);
+  // Their titles take the room that is left.
+  for (const [index, mark] of data.floats.entries()) drawFloat(frame, mark, index);
 }
 
 /** The texts under the axis. On a narrow stage one steps down where another stands already. */
 class Captions {
+  readonly #axisY: number;
+  readonly #labels: Box[];
   readonly #taken: { left: number; right: number; drop: number }[] = [];
+
+  constructor(axisY: number, labels: Box[]) {
+    this.#axisY = axisY;
+    this.#labels = labels;
+  }
 
   /** How far down there is room for a text, in pixels; undefined when there is none. */
   take(left: number, right: number): number | undefined {
@@ -56,7 +66,10 @@ class Captions {
       (other) => right + 6 > other.left && left - 6 < other.right,
     );
     const drop = CAPTION_ROWS.find((row) => inTheWay.every((other) => other.drop !== row));
-    if (drop !== undefined) this.#taken.push({ left, right, drop });
+    if (drop === undefined) return undefined;
+    this.#taken.push({ left, right, drop });
+    const y = this.#axisY + drop;
+    this.#labels.push({ left, right, top: y - 14, bottom: y + 28 });
     return drop;
   }
 }
@@ -70,7 +83,21 @@ function drawFloat(frame: Frame, mark: FloatingMark, index: number): void {
   frame.hits.push({ type: "float", item: mark.item, x, y, r: 7 });
   brush.disc({ x, y, r: 2.2 }, { color, alpha });
   brush.circle({ x, y, r: 7 }, { color, alpha: alpha / 2, width: 0.7, dash: [2, 3] });
-  brush.text(mark.label, { x, y: y - 14 }, { color, alpha: 0.5 + alpha, font: brush.sans(10) });
+
+  if (!mark.label) return;
+  const title = brush.cut(mark.label, TITLE_LENGTH);
+  const font = brush.sans(10);
+  const text = { width: brush.width(title, font), size: 10 };
+  const left = clamp(x - text.width / 2, EDGE_MARGIN, frame.width - EDGE_MARGIN - text.width);
+  const spots: LabelSpot[] = [
+    { id: "above", align: "left", x: left, y: y - 14 },
+    { id: "below", align: "left", x: left, y: y + 20 },
+  ];
+  const at = (pick: string) => takeRoom({ spots, pick }, text, frame.labels);
+  const above = at("above");
+  const placing = above.pick ? above : at("below");
+  for (const [spot, fade] of frame.fades.of(mark.item.eventId, placing))
+    brush.text(title, spot, { color, alpha: (0.5 + alpha) * fade, font, align: "left" });
 }
 
 /** How far from the canvas's edges the dashed extensions of the axis end, and the direction texts stand. */

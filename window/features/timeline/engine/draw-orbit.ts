@@ -14,7 +14,7 @@ const TITLE_ALPHA = { far: 0.72, near: 0.95 };
 /** How many memories of an orbit are titled at a time: the nearest. As the orbit turns, all come round. */
 const TITLES_SHOWN = 6;
 /** The longest title, measured by the height of its type: some 30 Latin or 16 Chinese characters. */
-const TITLE_LENGTH = 16;
+export const TITLE_LENGTH = 16;
 /** However far away, a text has this size in pixels, and a node's name this opacity. */
 const LEAST_TEXT = { size: 10, alpha: 0.62 };
 

@@ -28,6 +28,9 @@ const NOTES = {
   fish: "Tom recommended the restaurant Lido for fish.",
   keys: "Left the spare keys with the neighbours.",
   studio: "I am working at Cedar Design Studio now.",
+  umbrella: "The umbrella is at Jo's.",
+  // It shares only words with the question about the umbrella that say nothing.
+  early: "Last week we put the chairs out early.",
 };
 
 /** What people ask as they would ask a friend, with the note that answers; null when none does. */
@@ -69,6 +72,7 @@ const QUESTIONS: Record<string, keyof typeof NOTES | null> = {
   "Did anybody recommend restaurants?": "fish",
   "Which neighbour has our spare key?": "keys",
   "Where do I work?": "studio",
+  "Where did I put my umbrella last week?": "umbrella",
   "What did the doctor say?": null,
 };
 

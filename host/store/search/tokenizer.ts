@@ -18,7 +18,9 @@ const NOISE_TERMS = new Set(
     // Words that are also names or abbreviations stay: may, will, can, it, us.
     "who what when where which why how does did do is are was were been has have had should would could " +
     "the an of to in on at for with from by about and or not that this these those there many much any some ever " +
-    "me my we our you your he his she her they their think say said tell know"
+    "me my we our you your he his she her him they their them its think say said tell know " +
+    "please remind remember find need want get got go went put let thing things anything something " +
+    "last next time times day days week weeks month year years today now then again still just also here out up"
   ).split(" "),
 );
 

@@ -152,3 +152,17 @@ test("a chat whose folder has gone gets another; archived it is restored, delete
   await button("Delete", page.getByRole("dialog")).click();
   await expect.poll(address).not.toContain("agent=");
 });
+
+test("earlier turns are drawn before the user scrolls up to them", async () => {
+  const turns = 6;
+  const sessionId = await sample.chat("Why are kilns slow?");
+  const { harness, vendor } = sample;
+  const status = async () => (await harness.rpc("session/get", { sessionId })).snapshot.run.status;
+  for (let turn = 1; turn < turns; turn++) {
+    vendor.answer("A line.\n\n".repeat(40));
+    await harness.rpc("run/start", { sessionId, prompt: `And number ${turn}?` });
+    await expect.poll(status).toBe("completed");
+  }
+  await sample.show({ agent: sessionId });
+  await expect.poll(() => main().locator("section").count()).toBe(turns);
+});

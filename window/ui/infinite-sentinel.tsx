@@ -8,21 +8,28 @@ interface InfiniteSentinelProps {
   rootMargin?: number;
 }
 
+/** The element in which a list scrolls; null for the page itself. */
+function scrollerOf({ parentElement }: Element): Element | null {
+  if (!parentElement || /auto|scroll/.test(getComputedStyle(parentElement).overflowY))
+    return parentElement;
+  return scrollerOf(parentElement);
+}
+
 /** Stands after a list's last item, or before its first, and asks for more when it comes near. */
 export function InfiniteSentinel({ enabled, onVisible, rootMargin = 240 }: InfiniteSentinelProps) {
   const ref = useRef<HTMLDivElement>(null);
   const ask = useEffectEvent(onVisible);
   useEffect(() => {
     if (!enabled) return undefined;
-    const margin = `${rootMargin}px 0px`;
+    const sentinel = ref.current!;
     const observer = new IntersectionObserver(
       (entries) => {
         if (entries.at(-1)?.isIntersecting) ask();
       },
-      // Lists mostly scroll inside a pane, which has a margin of its own.
-      { rootMargin: margin, scrollMargin: margin },
+      // The margin counts around the root alone: whatever clips the list further out would cut it off.
+      { root: scrollerOf(sentinel), rootMargin: `${rootMargin}px 0px` },
     );
-    observer.observe(ref.current!);
+    observer.observe(sentinel);
     return () => observer.disconnect();
   }, [enabled, rootMargin]);
   return <div ref={ref} aria-hidden className="h-px w-full" />;

@@ -1,5 +1,5 @@
 import type { ApprovalDecision, ApprovalId, FollowupId } from "#harness";
-import { appendToDraft } from "#window/features/composer";
+import { appendToDraft, fieldWanted } from "#window/features/composer";
 import { harness, HarnessRpcError, i18n, lanes } from "#window/lib";
 import { tray } from "#window/records";
 import { toast, toastError } from "#window/ui";
@@ -9,8 +9,10 @@ import { isChatReady } from "./send-flow.ts";
 /** An open question covers the tray: files would wait unseen. */
 export function addFiles(files: File[]): void {
   const kind = agentRun.get().approvals[0]?.request.kind;
-  if (!kind) tray.add(files);
-  else if (kind === "question") toast(i18n.t("workspace:workspace.awaitQuestion"));
+  if (!kind) {
+    tray.add(files);
+    fieldWanted.set(true);
+  } else if (kind === "question") toast(i18n.t("workspace:workspace.awaitQuestion"));
   else
     toast(
       i18n.t(

@@ -47,6 +47,7 @@ export {
   hasResult,
   oncePerItem,
   resultOf,
+  shownOutput,
   textIn,
   toolBaseName,
   type Fields,

@@ -50,3 +50,9 @@ export function oncePerItem<Item extends object, Value>(compute: (item: Item) =>
 export const resultOf = oncePerItem((item: ToolItem) =>
   hasResult(item) ? parseToolOutput(item.output) : {},
 );
+
+/** What a call gave back, laid out for people: models get it without an indentation, and some in blocks of text. */
+export function shownOutput(output: unknown): unknown {
+  const { data, text } = parseToolOutput(output);
+  return data ?? text ?? output;
+}

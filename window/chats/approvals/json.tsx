@@ -7,26 +7,24 @@ interface JsonProps {
   value: unknown;
 }
 
-/** The fields in which agents' tools take the text of a file. */
-const FILE_TEXTS = new Set([
+/** The fields that hold a whole text: one for a file, or what a command printed. */
+const WHOLE_TEXTS = new Set([
   "content",
   "newText",
   "new_source",
   "new_string",
   "oldText",
   "old_string",
+  "output",
 ]);
 
 interface Block {
   text: string;
-  /** Names the field that a file's text comes from. */
+  /** Names the field that a whole text comes from. */
   field?: string;
 }
 
-/**
- * A command and the texts of files stand alone, in their own lines: nothing in them can pass for one
- * of the other fields.
- */
+/** A command and whole texts stand alone, in their own lines: nothing in them can pass for one of the other fields. */
 function blocksOf(value: unknown): Block[] {
   if (typeof value === "string") return [{ text: value }];
   const { texts, others } = splitTexts(fieldsOf(value));
@@ -39,12 +37,12 @@ function blocksOf(value: unknown): Block[] {
   return [...commands, ...rest, ...texts];
 }
 
-/** Takes the texts of files out of a call's fields. Several edits of one file come as a list. */
+/** Takes the whole texts out of a call's fields. Several edits of one file come as a list. */
 function splitTexts(fields: Record<string, unknown>, place = "") {
   const texts: Block[] = [];
   const others: Record<string, unknown> = {};
   for (const [name, value] of Object.entries(fields)) {
-    if (FILE_TEXTS.has(name) && typeof value === "string") {
+    if (WHOLE_TEXTS.has(name) && typeof value === "string") {
       texts.push({ field: place + name, text: value });
     } else if (name === "edits" && Array.isArray(value)) {
       const edits = value.map((edit: unknown, index) => {

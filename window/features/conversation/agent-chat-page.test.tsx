@@ -197,6 +197,16 @@ test("the name of a written file shows its direction marks, or a program could p
   expect(screen.getByText("plan\\u202efdp.exe")).toBeTruthy();
 });
 
+test("a tool's row names the file and not the folder around it, and lays out what came back in blocks", () => {
+  const text = '{"count":2}';
+  const output = [{ type: "text", text }];
+  const input = { file_path: "/notes/tea.md" };
+  const call = { kind: "tool", id: "c", callId: "c", name: "Read", input, output, status: "done" };
+  open([user("u", "Hi"), { ...base, ...call }], "running");
+  fireEvent.click(screen.getByRole("button", { name: /^Read ?notes/ }));
+  expect(screen.getByText('{ "count": 2 }')).toBeTruthy();
+});
+
 test("a failed turn tells why, with the details folded away", () => {
   const failure = { kind: "busy", partial: false, details: "529 overloaded" };
   open([

@@ -1,10 +1,11 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ToolItem } from "#harness";
-import { Json } from "#window/chats";
-import { parseObject } from "#text";
+import { Json, shownOutput } from "#window/chats";
+import { relativeToCwd } from "#window/lib";
 import { MarkdownMessage } from "#window/markdown";
 import { memoryToolSummary } from "../evidence/memory-summary.ts";
+import { useTranscriptContext } from "./context.ts";
 import { Chevron } from "./disclosure.tsx";
 import { ROW_BOX, StatusDot, TOOL_TONES } from "./status-dot.tsx";
 import { toolSummary } from "./tool-summary.ts";
@@ -22,13 +23,7 @@ function Details({ item: { input, subagent, output } }: { item: ToolItem }) {
           <MarkdownMessage text={text} />
         </blockquote>
       ))}
-      {output !== undefined && (
-        // What models get without an indentation is laid out for people.
-        <Json
-          label={t("chat.output")}
-          value={typeof output === "string" ? (parseObject(output) ?? output) : output}
-        />
-      )}
+      {output !== undefined && <Json label={t("chat.output")} value={shownOutput(output)} />}
     </div>
   );
 }
@@ -39,6 +34,7 @@ export function ToolRow({ item }: { item: ToolItem }) {
   const [isOpen, setIsOpen] = useState(false);
   const memory = memoryToolSummary(item);
   const detail = memory?.detail ?? toolSummary(item.input);
+  const { cwd } = useTranscriptContext().folder;
   return (
     <div className={ROW_BOX}>
       <button
@@ -55,7 +51,8 @@ export function ToolRow({ item }: { item: ToolItem }) {
           {memory?.label ?? item.name}
         </span>
         <span className={`min-w-0 flex-1 truncate ${memory ? "text-paper" : "text-hint"}`}>
-          {detail}
+          {/* Of a whole path only the working folder would be in sight. */}
+          {relativeToCwd(cwd, detail) || detail}
         </span>
         <span className="shrink-0 text-[11px] text-hint">
           {t(`chat.toolStatus.${item.status}`)}

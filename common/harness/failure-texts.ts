@@ -44,9 +44,6 @@ export function modelFailureText(kind: ModelFailureKind, partial: boolean): stri
   return partial ? `${text[kind]} ${text.partial}` : text[kind];
 }
 
-export const cliLoginFailureText = (agent: string, command: string): string =>
-  messages(failureText).cliLogin(agent, command);
-
 const LOGIN_FAILURE = new RegExp(
   [
     "not logged in",
@@ -61,6 +58,15 @@ const LOGIN_FAILURE = new RegExp(
   ].join("|"),
 );
 
-/** Whether a coding agent's error says that it is not signed in on this computer. */
-export const isCliLoginFailure = (error: string): boolean =>
-  LOGIN_FAILURE.test(error.toLowerCase());
+/** The coding agents, each with the command that signs it in. */
+const SIGN_IN = new Map([
+  ["claude", { name: "Claude Code", command: "claude" }],
+  ["codex", { name: "Codex", command: "codex login" }],
+]);
+
+/** What the user reads when a coding agent isn't signed in; undefined for any other error. */
+export function signedOutText(agent: string, error: string): string | undefined {
+  const known = SIGN_IN.get(agent);
+  if (!known || !LOGIN_FAILURE.test(error.toLowerCase())) return undefined;
+  return messages(failureText).cliLogin(known.name, known.command);
+}

@@ -1,4 +1,4 @@
-import { modelErrorInfo, RPC_ERROR, type ModelFailureKind } from "#harness";
+import { modelErrorInfo, RPC_ERROR, signedOutText, type ModelFailureKind } from "#harness";
 import { shorten } from "#text";
 import { ApiError } from "./api.ts";
 import { errorTextFor } from "./error-codes.ts";
@@ -76,6 +76,7 @@ export function processingErrorSummary(stored: string | null | undefined, longes
     .replace(/^extract generateObject failed:\s*/i, "")
     .trim();
   if (!cause) return "";
-  const [line = ""] = errorText(cause).split(/[\n{]/, 1);
+  const [agent = ""] = cause.split(" ", 1); // A coding agent's failure begins with its name.
+  const [line = ""] = (signedOutText(agent, cause) ?? errorText(cause)).split(/[\n{]/, 1);
   return shorten(line.trim(), longest, "…");
 }

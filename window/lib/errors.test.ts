@@ -125,6 +125,9 @@ test("a record's failure fits on one line", () => {
   expect(summary("第 2/5 部分抽取失败:文件已损坏\n第二行")).toBe("文件已损坏");
   expect(summary("第 1/3 部分未通过语义验证(重洗 2 次后仍有高风险):林博士")).toBe("林博士");
   expect(summary("Part 2/5 failed: extract generateObject failed: 文件已损坏")).toBe("文件已损坏");
+  expect(summary("claude 抽取失败(success):Not logged in · Please run /login", Infinity)).toBe(
+    "本机 Claude Code 未登录或登录已过期，请在终端运行 claude 登录后重试。",
+  );
   expect(summary("字".repeat(31))).toBe(`${"字".repeat(30)}…`);
 });
 

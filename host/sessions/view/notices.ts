@@ -1,9 +1,8 @@
 import {
-  cliLoginFailureText,
-  isCliLoginFailure,
   modelErrorInfo,
   modelFailureText,
   redactErrorDetails,
+  signedOutText,
   type ApprovalVoided,
   type ModelFailure,
   type NoticeItem,
@@ -62,19 +61,13 @@ export function compactionResult({
 const shortCount = (tokens: number) =>
   tokens < 1000 ? String(tokens) : `${(tokens / 1000).toFixed(1)}k`;
 
-const CODING_AGENTS = new Map([
-  ["claude", { name: "Claude Code", login: "claude" }],
-  ["codex", { name: "Codex", login: "codex login" }],
-]);
-
 /** What the user reads of a failed run; `partial` when some of its reply had been shown. */
 export function failureNotice(
   error: string,
   provider: string,
   partial: boolean,
 ): { text: string; failure: ModelFailure } {
-  const agent = CODING_AGENTS.get(provider);
-  const signedOut = agent && isCliLoginFailure(error) ? agent : undefined;
+  const signedOut = signedOutText(provider, error);
   const info = modelErrorInfo(error);
   const kind = signedOut ? "auth" : (info.kind ?? "unknown");
   const ownText = info.message ?? error;
@@ -83,10 +76,6 @@ export function failureNotice(
     info.kind === null &&
     (info.userMessage !== undefined || /[\u4e00-\u9fff]/.test(ownText)) &&
     !/[{}\n]/.test(ownText);
-  const text = signedOut
-    ? cliLoginFailureText(signedOut.name, signedOut.login)
-    : isSentence
-      ? ownText
-      : modelFailureText(kind, partial);
+  const text = signedOut ?? (isSentence ? ownText : modelFailureText(kind, partial));
   return { text, failure: { kind, partial, details: redactErrorDetails(error) } };
 }

@@ -1,7 +1,8 @@
-import type { TextItem } from "pdfjs-dist/types/src/display/api.d.ts";
+import type { PDFDocumentProxy, TextItem } from "pdfjs-dist/types/src/display/api.d.ts";
 
-export type Annotation = {
-  subtype: string;
+type Annotation = {
+  pageIndex: number;
+  annotationFlags: number;
   /** Left, bottom, right and top. */
   rect: [number, number, number, number];
   /** Of a form's text field ("Tx") or list ("Ch"). */
@@ -10,21 +11,34 @@ export type Annotation = {
   contentsObj?: { str: string };
 };
 
+const FREE_TEXT = 3;
+const FORM_FIELD = 20;
+/** Not to be seen on the screen. */
+const HIDDEN = 0b100010;
+
+/**
+ * What was filled into a form or typed onto the pages, by their index: none of it is part of a page's own text.
+ * Broken notes don't cost the document.
+ */
+export async function readTyped(document: PDFDocumentProxy): Promise<Map<number, Annotation[]>> {
+  const types = new Set([FREE_TEXT, FORM_FIELD]);
+  const found = await document.getAnnotationsByType(types, new Set()).catch(() => null);
+  const seen = ((found ?? []) as Annotation[]).filter((one) => !(one.annotationFlags & HIDDEN));
+  return Map.groupBy(seen, ({ pageIndex }) => pageIndex);
+}
+
 /** Words beside a field may stand a little lower than it. */
 const SLACK = 4;
 
 const NO_ITEM = { dir: "ltr", width: 0, height: 0, fontName: "", hasEOL: true };
 
-/**
- * Adds what was filled into a form or typed onto the page, which isn't part of the page's own text: behind the
- * words beside it, else below those above it.
- */
+/** Puts it behind the words beside it, else below those above it. */
 export function addTyped(items: TextItem[], annotations: readonly Annotation[]): void {
   const fromTop = annotations.toSorted((a, b) => b.rect[1] - a.rect[1] || a.rect[0] - b.rect[0]);
-  for (const { subtype, rect, fieldType = "", fieldValue, contentsObj } of fromTop) {
+  for (const { rect, fieldType, fieldValue, contentsObj } of fromTop) {
     const isField = fieldType === "Tx" || fieldType === "Ch";
-    const typed = isField ? [fieldValue].flat().join(", ") : contentsObj?.str;
-    if (!typed?.trim() || !(isField || subtype === "FreeText")) continue;
+    const typed = isField ? [fieldValue].flat().join(", ") : !fieldType && contentsObj?.str;
+    if (!typed || !typed.trim()) continue;
     const [, bottom, right, top] = rect;
     const above = items.filter(
       ({ str, transform: [, , , , x, y] }) => str.trim() && x < right && y > bottom - SLACK,

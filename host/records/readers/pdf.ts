@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import { decodeText } from "#text";
 import type { TextItem } from "pdfjs-dist/types/src/display/api.d.ts";
 import { withoutLookAlikes } from "./look-alikes.ts";
-import { addTyped, type Annotation } from "./pdf-annotations.ts";
+import { addTyped, readTyped } from "./pdf-annotations.ts";
 
 export type PdfText = { text: string; pages: number; title: string | null };
 
@@ -26,13 +26,13 @@ export async function pdfToText(bytes: Uint8Array, assets?: string): Promise<Pdf
   });
   try {
     const document = await loading.promise;
+    const typed = await readTyped(document);
     const pages: string[] = [];
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number);
       const { items } = await page.getTextContent();
       const texts = items.filter((item) => "str" in item);
-      // Broken ones don't cost the page's text.
-      addTyped(texts, (await page.getAnnotations().catch(() => [])) as Annotation[]);
+      addTyped(texts, typed.get(number - 1) ?? []);
       pages.push(joinItems(texts).trim());
       page.cleanup();
     }

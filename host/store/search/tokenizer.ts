@@ -15,12 +15,12 @@ const NOISE_TERMS = new Set(
     "怎么 怎样 如何 为何 为什 什么 哪个 哪些 哪里 是谁 谁是 是不 是否 有没 做什 做了 干什 干了 说过 提过 讲过 聊过 " +
     "关于 相关 有关 方面 情况 问题 事情 一下 请问 告诉 帮我 知道 了解 我们 你们 他们 我的 你的 他的 她的 它的 我对 对我 " +
     "定了 过吗 了吗 是哪 在哪 哪天 哪年 哪家 哪位 哪儿 是几 几点 几号 几岁 多少 多久 " +
-    // Words that are also names or abbreviations stay: may, will, can, it, us.
+    // Words that are also names or abbreviations stay: may, will, can, go, up, it, us.
     "who what when where which why how does did do is are was were been has have had should would could " +
     "the an of to in on at for with from by about and or not that this these those there many much any some ever " +
     "me my we our you your he his she her him they their them its think say said tell know " +
-    "please remind remember find need want get got go went put let thing things anything something " +
-    "last next time times day days week weeks month year years today now then again still just also here out up"
+    "please remind remember find need want get got went put let thing things anything something " +
+    "last next time times day days week weeks month year years today now then again still just also here out"
   ).split(" "),
 );
 

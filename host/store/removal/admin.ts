@@ -25,7 +25,9 @@ export type WipeCounts = {
 };
 
 /** The JSON paths at which recorded operations hold a memory's own words. */
-const WORDS = "'$.name', '$.aliases', '$.description', '$.title', '$.body'";
+const WORDS = ["name", "aliases", "description", "title", "body", "assertedName", "attributes"]
+  .map((field) => `'$.${field}'`)
+  .join(", ");
 
 const MANIFEST_TABLES = [
   "sources",

@@ -1,6 +1,13 @@
 import { stagedWindowOf } from "#publishing";
-import { nowIso, type Assertion, type ContributionRecord, type SqliteStoreImpl } from "#store";
+import {
+  nowIso,
+  type Assertion,
+  type ContributionRecord,
+  type DictionaryEntry,
+  type SqliteStoreImpl,
+} from "#store";
 import { normalizeName } from "#text";
+import { findMemory } from "../memory.ts";
 import { saidWords } from "./said-words.ts";
 import { TOMBSTONE } from "./tombstone.ts";
 
@@ -17,25 +24,33 @@ export function redactMemories(
   contribIds: ReadonlySet<string>,
 ): ContributionRecord[] {
   const remaining = store.chunks.listBySource(sourceId).map(({ content }) => content);
-  const said = store.contributions.listBySource(sourceId).filter(({ origin }) => origin !== "user");
+  const said = store.contributions.listBySource(sourceId).filter(isOfModels);
   const names = said
     .filter(({ assertion }) => assertion.assetClass === "entity")
     .flatMap(({ assertion }) => [assertion.name ?? "", ...(assertion.aliases ?? [])]);
-  const { ofPassage, ofRecord } = saidWords(removed, remaining.join("\n"), names);
+  const words = [
+    ...store.dictionary.listPendingBySource(sourceId, Number.MAX_SAFE_INTEGER, true),
+    ...store.dictionary.listProposedBy(sourceId),
+  ];
+  const phrases = [...names, ...words.map(({ term }) => term)];
+  const { ofPassage, ofRecord } = saidWords(removed, remaining.join("\n"), phrases);
 
   const changed = said.filter((contribution) => {
     const { contribId, assertion } = contribution;
-    const redacted = redactSaying(assertion, contribIds.has(contribId) ? ofPassage : ofRecord);
+    const change = contribIds.has(contribId) ? ofPassage : ofRecord;
+    const redacted = redactSaying(assertion, change);
     if (JSON.stringify(redacted) === JSON.stringify(assertion)) return false;
     const isNamedElsewhere = redacted.name !== assertion.name && hasOtherName(store, contribution);
     const { name: _, ...nameless } = redacted;
     const rest = isNamedElsewhere ? nameless : redacted;
     store.contributions.updateAssertion(contribId, rest, nowIso());
     if (redacted.name !== assertion.name) forgetCopies(store, contribution, ofRecord);
+    redactTitle(store, contribution, change);
     store.admin.forgetHistory(contribution);
     return true;
   });
 
+  store.dictionary.removeSources([sourceId], words.filter(isToldOf(ofRecord)));
   redactStaged(store, sourceId, { ofPassage, ofRecord });
   const source = store.sources.get(sourceId);
   if (source) {
@@ -51,6 +66,25 @@ export function redactMemories(
     });
   }
   return changed;
+}
+
+/** The user's own words stay, but not a memory that the user has only moved to another class. */
+function isOfModels({ origin, assertion }: ContributionRecord): boolean {
+  return origin !== "user" || Boolean(assertion.attributes?.reclassification);
+}
+
+/** A memory that nothing supports any more keeps its last title, whatever its contributions say. */
+function redactTitle(
+  store: SqliteStoreImpl,
+  { memoryKind, memoryId }: ContributionRecord,
+  change: Change,
+): void {
+  const memory = memoryKind === "edge" ? null : findMemory(store, memoryKind, memoryId);
+  if (memory?.kind === "node") {
+    store.graph.writeNode({ ...memory.row, name: change(memory.title) }, "");
+  } else if (memory) {
+    store.memory.writeEvent({ ...memory.row, title: change(memory.title) }, "");
+  }
 }
 
 /** A person or thing that other records also name keeps the name that they give. */
@@ -103,9 +137,18 @@ function redactSaying<Saying extends Pick<Assertion, (typeof TEXTS)[number] | "a
   }
   if (saying.aliases) redacted.aliases = saying.aliases.filter((alias) => change(alias) === alias);
   const { attributes } = saying as Pick<Assertion, "attributes">;
-  if (!attributes || redacted.name === saying.name) return redacted;
+  const isRenamed = redacted.name !== saying.name || redacted.title !== saying.title;
+  if (!attributes || !isRenamed) return redacted;
   const { dedupeKey: _key, mergedNames: _names, ...others } = attributes;
   return { ...redacted, attributes: others };
+}
+
+/** Whether a question about a word would tell what was removed, itself or in a meaning that it offers. */
+function isToldOf(change: Change) {
+  return ({ term, candidates }: Pick<DictionaryEntry, "term"> & { candidates: object[] }) => {
+    const text = JSON.stringify([term, candidates]);
+    return change(text) !== text;
+  };
 }
 
 /** Redacts the stored answers of the record's runs, from which an interrupted run would publish again. */
@@ -114,6 +157,7 @@ function redactStaged(
   sourceId: string,
   { ofPassage, ofRecord }: ReturnType<typeof saidWords>,
 ): void {
+  const isTold = isToldOf(ofRecord);
   for (const { runId } of store.runs.listRunsBySource(sourceId)) {
     for (const window of store.runs.listWindows(runId)) {
       const staged = stagedWindowOf(window);
@@ -132,6 +176,7 @@ function redactStaged(
         summary: ofRecord(staged.summary),
         assets: staged.assets.map(redact),
         events: staged.events.map(redact),
+        dictionary: staged.dictionary.filter((word) => !isTold(word)),
         entities: staged.entities.filter((name) => ofRecord(name) === name),
       };
       store.runs.upsertWindow({ ...window, staged: redacted });

@@ -2,20 +2,22 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { completeRun, publishRun } from "#publishing";
+import { cancelRun, completeRun, publishRun } from "#publishing";
 import type { SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
 import { sampleRun } from "#test/samples/records";
-import { stagedRun } from "#test/samples/run";
+import { stagedRun, stageRun } from "#test/samples/run";
 import { openTestStore } from "#test/samples/store";
 import {
   applyUserOperation,
+  confirmAttribution,
   correctEvidence,
   decideMerge,
   joinEntities,
   updateEvent,
   deleteMemorySources,
   recordAttitude,
+  reclassifyMemory,
   recordCognitionSignal,
   redactSpan,
   redactText,
@@ -101,7 +103,7 @@ test("redacted texts are nowhere in the library's file", async () => {
     { quote: "结尾", parts: [{ chunkId, span: [at, at + 2], quote: "结尾" }] },
   ];
   const assets = [{ change: { name: "账号" }, quotes }];
-  const staged = { summary: "", assets, edges: [], events: [], entities: [] };
+  const staged = { summary: "", assets, edges: [], events: [], dictionary: [], entities: [] };
   store.runs.upsertWindow({
     runId: run.runId,
     idx: 0,
@@ -222,6 +224,29 @@ test("what is blacked out goes from the memories made of it, but not from those 
   expect(await file.leftOf(["Quokkarina", "Wombatitis"])).toEqual([]);
 });
 
+test("blacked-out words also leave cancelled readings, moved memories and the questions about words", async () => {
+  using file = openFile();
+  const { store } = file;
+  const text = "Quokkarina called.";
+  const evidence = [{ quote: "Quokkarina called" }];
+  const first = stagedRun(store, [
+    { text, events: [{ eventType: "event", title: "A call from Quokkarina", evidence }] },
+  ]);
+  publishRun(store, first.runId);
+  cancelRun(store, first.runId);
+  const claim = { id: "c", assetClass: "knowledge", kind: "claim", name: "Quokkarina calls" };
+  const word = { term: "Quokkarina", entryType: "alias", referentKind: "person" };
+  const assets = [{ ...claim, evidence }];
+  const { runId } = stageRun(store, first.sourceId, [{ text, assets, dictionary: [word] }]);
+  const [outcome] = publishRun(store, runId).result!;
+  completeRun(store, runId);
+  reclassifyMemory(store, { kind: "node", id: outcome!.nodeIds[0]!, targetClass: "event" });
+  const [chunk] = store.chunks.listBySource(first.sourceId);
+  redactSpan(store, { kind: "chunk", id: chunk!.chunkId, start: 0, end: "Quokkarina".length });
+  expect(store.dictionary.listPending()).toEqual([]);
+  expect(await file.leftOf(["Quokkarina"])).toEqual([]);
+});
+
 test("a person whom other records also name keeps that name when one of them is redacted", () => {
   const store = openTestStore();
   const says = { assetClass: "entity", kind: "person", name: "Quokkarina" } as const;
@@ -315,6 +340,17 @@ test("a person's names leave the dictionary, and the file, with the last record 
     decidedAt: null,
   });
   decideMerge(store, "merge_1", "confirmed");
+  const view = {
+    name: "Quokkas are nice",
+    assetClass: "cognition",
+    kind: "opinion",
+    attributes: { dedupeKey: "quokkasarenice, says Quokka" },
+  } as const;
+  const { memoryId: nodeId, contribId } = remember(store, view, {
+    source: { sourceId: wombat!.sourceId },
+  });
+  const holder = { assertedBy: "other_person", assertedName: "Wombat Hart" } as const;
+  confirmAttribution(store, { nodeId, contribId, ...holder, rememberForSource: false });
   const remove = ({ sourceId }: typeof quokka & object) =>
     deleteMemorySources(store, { sourceIds: [sourceId], mode: "exclusive" });
   remove(quokka!);

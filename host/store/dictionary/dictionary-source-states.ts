@@ -97,6 +97,15 @@ export class DictionarySourceStates {
       .run(keptId, entryId);
   }
 
+  repointNode(droppedNodeId: string, keptNodeId: string): void {
+    this.#db
+      .prepare(
+        `UPDATE dictionary_source_states SET entry_json = replace(entry_json, @dropped, @kept)
+         WHERE instr(entry_json, @dropped)`,
+      )
+      .run({ dropped: droppedNodeId, kept: keptNodeId });
+  }
+
   /** `ids`: the JSON list of deleted nodes, which no source offers any more. */
   forgetNodes(ids: string): void {
     const candidates = "entry_json -> '$.candidates'";
@@ -125,9 +134,13 @@ export class DictionarySourceStates {
       .run(entry.entryType, toJson(wordKeys(entry)));
   }
 
-  removeSources(sourceIds: readonly string[]): void {
+  /** With `termKeys`, only what the sources remember of these words. */
+  removeSources(sourceIds: readonly string[], termKeys: readonly string[] | null = null): void {
     this.#db
-      .prepare(`DELETE FROM dictionary_source_states WHERE source_id IN ${LISTED}`)
-      .run(toJson(sourceIds));
+      .prepare(
+        `DELETE FROM dictionary_source_states WHERE source_id IN ${LISTED}
+         AND (?2 IS NULL OR term_key IN (SELECT value FROM json_each(?2)))`,
+      )
+      .run(toJson(sourceIds), termKeys && toJson(termKeys));
   }
 }

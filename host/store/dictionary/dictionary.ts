@@ -111,6 +111,11 @@ export class SqliteDictionaryStore {
       .map((entry) => this.get(entry.entryId) ?? entry);
   }
 
+  /** The same words as the record once proposed them. */
+  listProposedBy(sourceId: string): DictionaryEntry[] {
+    return this.#states.list([sourceId]).flatMap(({ snapshot }) => snapshot ?? []);
+  }
+
   /** How many words wait in one record. */
   countPendingBySource(sourceId: string): number {
     return this.countPendingBySources([sourceId]).get(sourceId) ?? 0;
@@ -190,6 +195,7 @@ export class SqliteDictionaryStore {
          WHERE target_node_id = @dropped OR instr(candidates, @dropped)`,
       )
       .run({ dropped: droppedNodeId, kept: keptNodeId });
+    this.#states.repointNode(droppedNodeId, keptNodeId);
   }
 
   /** Deleted nodes are no meanings any more, neither confirmed nor offered. */
@@ -255,15 +261,21 @@ export class SqliteDictionaryStore {
     });
   }
 
-  /** Forgets records before they are deleted: entries that no other record proposed go with them. */
-  removeSources(sourceIds: readonly string[]): void {
+  /**
+   * Forgets records before they are deleted: entries that no other record proposed go with them. With
+   * `words`, the records only forget these.
+   */
+  removeSources(sourceIds: readonly string[], words?: readonly DictionaryEntry[]): void {
     const deleted = new Set<string | null>(sourceIds);
+    const keys = words?.flatMap(wordKeys);
     this.#db.transaction(() => {
-      const entries = this.#pendingAround(sourceIds);
+      const entries = this.#pendingAround(sourceIds).filter(
+        (entry) => !keys || wordKeys(entry).some((key) => keys.includes(key)),
+      );
       const states = this.#states.listByWords(entries.flatMap(wordKeys));
       const occurrences = reviewDictionary(entries, states, () => true);
       const byEntry = Map.groupBy(occurrences, ({ entry }) => entry.entryId);
-      this.#states.removeSources(sourceIds);
+      this.#states.removeSources(sourceIds, keys);
       for (const entry of entries) {
         const own = byEntry.get(entry.entryId) ?? [];
         const next = own.find((each) => !deleted.has(each.sourceId));

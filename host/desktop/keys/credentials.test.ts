@@ -52,7 +52,7 @@ test("without a keychain only keys for one run are taken, until one turns up", a
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   keychain.isPresent = false;
-  const { save, keyOf, store, storage } = run();
+  const { save, keyOf, store, storage, told } = run();
   const refusal = { message: "no keychain", code: "secure_storage_unavailable" };
   await expect(save("xai", "sk-1")).rejects.toMatchObject(refusal);
   await save("relay", "sk-relay");
@@ -66,6 +66,8 @@ test("without a keychain only keys for one run are taken, until one turns up", a
   await save("relay", "sk-newer");
   expect([await keyOf("xai"), await keyOf("relay")]).toEqual(["sk-1", "sk-newer"]);
   expect(await run().keyOf("relay")).toBe("sk-newer");
+  const news = { available: true, decryptFailed: false };
+  expect(told).toEqual([["kestrilon:secure-storage-status", news]]);
 });
 
 test("keys that an older version left in the clear are readable, and encrypted once that can be", async () => {

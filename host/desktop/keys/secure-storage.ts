@@ -8,10 +8,14 @@ const ABSENT_MS = 3000;
 
 export type SecureStorage = ReturnType<typeof createSecureStorage>;
 
-/** What this run of the program knows of the keychain. The window hears once when stored keys can't be read. */
+/**
+ * What this run of the program knows of the keychain. The window hears once when stored keys can't be read, and
+ * when a keychain that was missing has turned up.
+ */
 export function createSecureStorage(keychain: Keychain, push: AppWindow["push"]) {
   let decryptFailed = false;
   let available: Promise<boolean> | undefined;
+  let wasMissing = false;
   let key: Promise<Buffer | null> = Promise.resolve(null);
 
   /** One question at a time, since each may ask the user; the key is remembered, a refusal is not. */
@@ -32,6 +36,8 @@ export function createSecureStorage(keychain: Keychain, push: AppWindow["push"])
   function isAvailable(): Promise<boolean> {
     return (available ??= keychain.isAvailable().then((answers) => {
       if (!answers) setTimeout(() => (available = undefined), ABSENT_MS).unref();
+      else if (wasMissing) void tell();
+      wasMissing = !answers;
       return answers;
     }));
   }
@@ -39,6 +45,8 @@ export function createSecureStorage(keychain: Keychain, push: AppWindow["push"])
   async function status(): Promise<SecureStorageStatus> {
     return { available: await isAvailable(), decryptFailed };
   }
+
+  const tell = async () => push(bridge.secureStorage.onStatus.channel, await status());
 
   return {
     status,
@@ -49,7 +57,7 @@ export function createSecureStorage(keychain: Keychain, push: AppWindow["push"])
       log(`${label} 解密失败,原文件保留不动:${messageOf(error)}`);
       if (decryptFailed) return;
       decryptFailed = true;
-      void status().then((news) => push(bridge.secureStorage.onStatus.channel, news));
+      void tell();
     },
   };
 }

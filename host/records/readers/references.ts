@@ -18,11 +18,30 @@ const LATIN_NAMES =
   "acirc atilde auml aring aelig ccedil egrave eacute ecirc euml igrave iacute icirc iuml eth ntilde " +
   "ograve oacute ocirc otilde ouml divide oslash ugrave uacute ucirc uuml yacute thorn yuml";
 
+/** The letters from U+03B1 on. Each has its capital 32 places before it. */
+const GREEK_NAMES =
+  "alpha beta gamma delta epsilon zeta eta theta iota kappa lambda mu nu xi omicron pi rho sigmaf sigma tau " +
+  "upsilon phi chi psi omega";
+
+/** A name, and behind it its character. */
+const OTHER_NAMES =
+  "ScaronŠ scaronš YumlŸ fnofƒ circˆ tilde˜ lsaquo‹ rsaquo› dagger† Dagger‡ permil‰ prime′ Prime″ minus− ne≠ " +
+  "le≤ ge≥ asymp≈ equiv≡ infin∞ sum∑ prod∏ radic√ int∫ part∂ uarr↑ darr↓ harr↔ rArr⇒ hArr⇔ isin∈ cap∩ cup∪";
+
+const inOrder = (names: string, first: number) =>
+  names.split(" ").map((name, index) => [name, String.fromCharCode(first + index)]);
+
 const HTML_NAMES: Names = {
   ...XML_NAMES,
-  ...Object.fromEntries(
-    LATIN_NAMES.split(" ").map((name, index) => [name, String.fromCharCode(0xa1 + index)]),
-  ),
+  ...Object.fromEntries([
+    ...inOrder(LATIN_NAMES, 0xa1),
+    ...inOrder(GREEK_NAMES, 0x3b1),
+    ...inOrder(
+      GREEK_NAMES.replace(/\b./g, (first) => first.toUpperCase()),
+      0x391,
+    ),
+    ...OTHER_NAMES.split(" ").map((pair) => [pair.slice(0, -1), pair.slice(-1)]),
+  ]),
   nbsp: " ",
   ensp: " ",
   emsp: " ",

@@ -54,4 +54,5 @@ test.each([
 test("hits are terms that occur anywhere in the text, each once", () => {
   expect(countHits(["ABC", "数据", "xyz"], "abcd ABC 大数据")).toBe(2);
   expect(countHits(["cafe", "menü", "かき"], "Café, Menu, かぎ")).toBe(2);
+  expect(countHits(["gas", "lens", "news"], "Gave Lena a new ga")).toBe(0);
 });

@@ -85,7 +85,7 @@ function isNoise(term: string): boolean {
 const FORMS: [ending: RegExp, others: string[]][] = [
   [/ies$/, ["y"]],
   [/(?<=[sxz]|[cs]h)es$/, ["", "e"]],
-  [/(?<![isu])s$/, [""]],
+  [/(?<!^new|[isu])s$/, [""]],
   [/(?<![aeiou])y$/, ["ies", "ied", "ying"]],
   [/e$/, ["es", "ed", "ing"]],
   [/(?<=[sxz]|[cs]h)$/, ["es", "ed", "ing"]],
@@ -94,28 +94,36 @@ const FORMS: [ending: RegExp, others: string[]][] = [
 ];
 
 /**
- * The term and, of an English word, its regular forms: "Which restaurants did Anna recommend?" asks for "Anna
+ * The other regular forms of a term that is an English word: "Which restaurants did Anna recommend?" asks for "Anna
  * recommended a restaurant".
  */
-function formsOf(term: string): string[] {
-  if (!/^[a-z]{3,}$/.test(term)) return [term];
+function otherFormsOf(term: string): string[] {
+  if (!/^[a-z]{3,}$/.test(term)) return [];
   const [ending, others] = FORMS.find(([ending]) => ending.test(term))!;
-  return [term, ...others.map((other) => term.replace(ending, other))];
+  return others.map((other) => term.replace(ending, other)).filter((form) => form.length > 2);
 }
 
 /** Finds whatever holds at least one of the terms as a whole token, in any form; null when there is no term. */
 export function buildMatchExpression(terms: readonly string[]): string | null {
   if (terms.length === 0) return null;
-  const forms = new Set(terms.flatMap(formsOf));
+  const forms = new Set(terms.flatMap((term) => [term, ...otherFormsOf(term)]));
   return Array.from(forms, (form) => `"${form.replaceAll('"', '""')}"`).join(" OR ");
 }
 
-/** How many of the terms occur somewhere in the text, also inside its words, in any form; a day in any of its wordings. */
+/**
+ * How many of the terms occur somewhere in the text, also inside its words; a day in any of its wordings, and an
+ * English word also in its other forms.
+ */
 export function countHits(terms: readonly string[], text: string): number {
   const searched = withoutAccents(text);
-  const isIn = (term: string) =>
-    wordingsOfDay(term)?.test(searched) ??
-    formsOf(withoutAccents(term)).some((form) => searched.includes(form));
+  // A shorter form stands in many words that have nothing to do with it.
+  const isWord = (form: string) =>
+    searched.includes(form) && new RegExp(`\\b${form}\\b`).test(searched);
+  const isIn = (term: string) => {
+    const day = wordingsOfDay(term);
+    const word = withoutAccents(term);
+    return day ? day.test(searched) : searched.includes(word) || otherFormsOf(word).some(isWord);
+  };
   return terms.filter(isIn).length;
 }
 

@@ -15,7 +15,7 @@ import {
   type Agent,
 } from "../agent-library.ts";
 import { goOffline } from "../offline.ts";
-import type { Piece } from "../stand-in-vendor.ts";
+import { silence, type Piece } from "../stand-in-vendor.ts";
 
 goOffline();
 
@@ -88,6 +88,11 @@ describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
     const { vendor } = library;
     const chat = await library.chat();
 
+    vendor.answer(silence);
+    await chat.send("A secret");
+    await expect.poll(() => vendor.requests).toHaveLength(1);
+    expect((await chat.stop()).retractedPrompt).toBe("A secret");
+
     const first = heldReply("One");
     vendor.answer(first.script, "Two", "Three");
     const { runId } = await chat.send("Count");
@@ -113,6 +118,7 @@ describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
     expect(await chat.say("Where were we?")).toMatchObject({ status: "completed" });
     const last = vendor.requests.at(-1)!;
     expect(conversationOf(last)).toMatch(/Count.*Go on.*Three.*Where were we/);
+    expect(conversationOf(last)).not.toMatch(/A secret/);
     expect((await chat.snapshot()).stats).toMatchObject({
       inputTokens: before.inputTokens + last.inputTokens,
       outputTokens: before.outputTokens + 20,

@@ -16,6 +16,8 @@ export type Content = SDKUserMessage["message"]["content"];
 
 /** How long a process may take to exit by itself once its input has ended. */
 const CLOSE_GRACE_MS = 3000;
+/** How long Claude Code may take to remove a message. */
+const TAKE_BACK_MS = 3000;
 /** How long a killed process is waited for. */
 const KILL_WAIT_MS = 1000;
 
@@ -82,9 +84,10 @@ export class ClaudeProcess {
     return this.#abort.signal;
   }
 
-  send(content: Content): void {
+  send(content: Content, id: string | null = null): void {
     this.#input.push({
       type: "user",
+      uuid: (id ?? undefined) as SDKUserMessage["uuid"],
       message: { role: "user", content },
       parent_tool_use_id: null,
     });
@@ -95,6 +98,15 @@ export class ClaudeProcess {
     // The SDK takes this option, though its type doesn't name it.
     const query = this.query as { interrupt(options: { cancelQueued: true }): Promise<unknown> };
     query.interrupt({ cancelQueued: true }).catch(() => {});
+  }
+
+  /** Removes a message that was sent under this id, and all that came after it, from the conversation. */
+  async takeBack(id: string): Promise<void> {
+    // The SDK has no method for this request of Claude Code; an old one refuses it and keeps the message.
+    const query = this.query as unknown as { request(request: object): Promise<unknown> };
+    const request = { subtype: "rewind_conversation", target_message_uuid: id };
+    const answer = query.request(request).catch(() => {});
+    await Promise.race([settlesWithin(answer, TAKE_BACK_MS), this.ended]);
   }
 
   kill(reason: Error = new Error("已中断")): void {

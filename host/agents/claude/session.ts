@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { CanUseTool, SDKMessage } from "@anthropic-ai/claude-agent-sdk";
-import { asItemId, type ApprovalDecision, type ApprovalId } from "#harness";
+import { asItemId, runsTakenBack, type ApprovalDecision, type ApprovalId } from "#harness";
 import {
   OpenApprovals,
   refusal,
@@ -86,7 +86,13 @@ export class ClaudeSession implements ProviderSession {
     try {
       const itemId = userMessageId(this.#context.events(), runId);
       const content = await userContent(this.#options, { itemId, text, attachments }, skill);
-      await turn.carryOut(await this.#ensureLive(), content);
+      const live = await this.#ensureLive();
+      try {
+        await turn.carryOut(live, content, itemId);
+      } finally {
+        const isTakenBack = runsTakenBack(this.#context.events()).has(runId);
+        if (isTakenBack && itemId) await live.process.takeBack(itemId);
+      }
     } finally {
       this.#turn = null;
     }

@@ -1,5 +1,5 @@
 import type { SDKMessage, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk";
-import type { RunId } from "#harness";
+import type { ItemId, RunId } from "#harness";
 import { settlesWithin, type RunRequest, type SessionSink } from "#sessions";
 import type { ClaudeProcess, Content } from "./process.ts";
 import type { CostMeter } from "./results.ts";
@@ -34,7 +34,7 @@ export class Turn {
     this.#graceMs = graceMs;
   }
 
-  async carryOut(live: Live, content: Content): Promise<void> {
+  async carryOut(live: Live, content: Content, itemId: ItemId | null): Promise<void> {
     if (this.#signal.aborted) return;
     const { process } = live;
     const outcome = Promise.race([this.#outcome.promise, process.ended]);
@@ -45,7 +45,7 @@ export class Turn {
     const onAbort = () => void interrupt();
     this.#signal.addEventListener("abort", onAbort);
     this.#live = live;
-    process.send(content);
+    process.send(content, itemId);
     const failure = await outcome;
     this.#signal.removeEventListener("abort", onAbort);
     this.#translation.end();

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { asItemId, type ApprovalDecision, type ApprovalId } from "#harness";
+import { asItemId, runsTakenBack, type ApprovalDecision, type ApprovalId } from "#harness";
 import { messages } from "#language";
 import {
   OpenApprovals,
@@ -96,6 +96,11 @@ export class CodexSession implements ProviderSession {
       effort: this.#thinking ?? undefined,
     };
     const { id, status, error } = await turn.carryOut(thread, params, signal);
+    if (runsTakenBack(this.#context.events()).has(runId)) {
+      // An old Codex refuses this and keeps the message.
+      const params = { threadId: thread.id, beforeTurnId: id };
+      await thread.client.request("thread/revert", params).catch(() => {});
+    }
     this.#context.sink.emit({ type: "usage", runId, ...this.#usage.usageOf(id) });
     if (status === "failed") throw new Error(error ?? "codex turn failed");
   }

@@ -1,6 +1,6 @@
 import type { MemoryHit } from "#memory-tools";
+import type { SourceRecord } from "#store";
 import type { HitContext } from "./context.ts";
-import { sourceTitleOf } from "./sensitive.ts";
 
 type Titled = { sourceId: string | null; sourceTitle: string | null };
 
@@ -33,8 +33,11 @@ export function knownTitles(
   const sources = store.sources.getMany(partly);
   return (item) => {
     const source = sources.get(item.sourceId ?? "");
-    return source
-      ? { ...item, sourceTitle: sourceTitleOf({ ...source, generatedTitle: null }) }
-      : item;
+    return source ? { ...item, sourceTitle: ownName(source) } : item;
   };
+}
+
+/** A saved chat came in no file: what is stored as its file's name is its id. */
+function ownName({ userTitle, originalFilename, pipelineStats }: SourceRecord): string | null {
+  return userTitle || (pipelineStats.session ? null : originalFilename);
 }

@@ -101,6 +101,10 @@ test("a title that a model has made doesn't tell what is withheld from another p
   expect(await titles(agent)).toBe("乳腺癌复查");
   store.graph.patchNode(memoryId, { callPolicy: "restricted" });
   expect(await titles(agent)).toBe("letter.pdf");
+
+  const savedChat = { originalFilename: "session:1", pipelineStats: { session: { lastTs: 1 } } };
+  store.sources.update(sourceId, savedChat);
+  expect(await callMemoryTool("get_chunk", { chunkId }, agent)).toHaveProperty("sourceTitle", null);
 });
 
 async function counts(context: MemoryToolContext) {

@@ -8,23 +8,20 @@ function subscribe(listener: () => void): () => void {
   return () => void listeners.delete(listener);
 }
 
-/** What is stored stays on this computer, or ends with the window. */
-type Area = "localStorage" | "sessionStorage";
-
 /** A small preference or note; null when there is none or the storage is closed to us. */
-export function readStored(key: string, area: Area = "localStorage"): string | null {
+export function readStored(key: string): string | null {
   try {
-    return window[area].getItem(key);
+    return localStorage.getItem(key);
   } catch {
     return null;
   }
 }
 
 /** Null takes the entry away. What cannot be stored is not kept. */
-export function writeStored(key: string, value: string | null, area: Area = "localStorage"): void {
+export function writeStored(key: string, value: string | null): void {
   try {
-    if (value === null) window[area].removeItem(key);
-    else window[area].setItem(key, value);
+    if (value === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, value);
   } catch {
     return;
   }

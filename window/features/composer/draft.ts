@@ -2,10 +2,9 @@ import { readStored, Store, writeStored } from "#window/lib";
 
 const KEY = "kestrilon.draft";
 
-/** What the user has written and not sent yet. It outlives a reload of the page. */
-export const draft = new Store(readStored(KEY, "sessionStorage") ?? "");
-writeStored(KEY, null, "sessionStorage");
-addEventListener("pagehide", () => writeStored(KEY, draft.get(), "sessionStorage"));
+/** What the user has written and not sent yet. It outlives the page and the program, however they end. */
+export const draft = new Store(readStored(KEY) ?? "");
+draft.subscribe(() => writeStored(KEY, draft.get() || null));
 
 /** Puts a text behind what is written already, on a line of its own. */
 export function appendToDraft(text: string): void {

@@ -34,7 +34,7 @@ test("a sloppy answer reads as it was meant", () => {
     ],
     memory_events: [
       { eventType: "observation", title: "搬家", occurredAt: null, timePrecision: "Quarter" },
-      { eventType: "decision", title: "换编辑器", timePrecision: "datetime" },
+      { eventType: "decision", title: "换编辑器", occurredAt: 2019, timePrecision: "datetime" },
     ],
   });
 
@@ -53,7 +53,7 @@ test("a sloppy answer reads as it was meant", () => {
   ]);
   expect(result.memory_events).toMatchObject([
     { eventType: "event", timePrecision: "interval" },
-    { eventType: "decision", timePrecision: "unknown" },
+    { eventType: "decision", occurredAt: "2019", timePrecision: "unknown" },
   ]);
   expect(result.memory_events[0]).not.toHaveProperty("occurredAt");
 });
@@ -93,10 +93,12 @@ test("bare quotes are evidence, and a name does for a forgotten id", () => {
     assets: [
       { ...nameless, evidence },
       { ...asset, evidence: "结冰" },
+      { ...asset, evidence: { quote: "结冰" } },
     ],
   });
   expect(assets).toMatchObject([
     { id: asset.name, evidence: [{ quote: "水在零度" }, { quote: "结冰" }] },
+    { id: "a1", evidence: [{ quote: "结冰" }] },
     { id: "a1", evidence: [{ quote: "结冰" }] },
   ]);
 });

@@ -68,12 +68,18 @@ const RELATION_SYNONYMS: Synonyms<ExtractedRelation> = new Map([
   ["based_on", "derived_from"],
 ]);
 
+const TIMES = ["occurredAt", "validFrom", "validTo", "dueAt"];
+
 function normalizeMemoryEventChange(value: unknown): unknown {
   if (!isObject(value)) return value;
   let event = value;
   if (typeof value.eventType === "string") {
     const type = pickEnum(ExtractedMemoryEventType, value.eventType) ?? "event";
     event = withField(event, "eventType", type);
+  }
+  // A year alone may come as a number.
+  for (const field of TIMES) {
+    if (typeof value[field] === "number") event = withField(event, field, String(value[field]));
   }
   event = fixEnumField(event, "timePrecision", TimePrecision, TIME_PRECISION_SYNONYMS);
   event = fixEnumField(event, "timeStatus", TimeStatus);

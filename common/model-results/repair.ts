@@ -92,8 +92,10 @@ export function fixScope(record: Loose): Loose {
 /** Quotes may come as bare texts in place of objects, and a single one without its list. */
 export function fixEvidence(item: unknown): unknown {
   if (!isObject(item)) return item;
-  const quotes = typeof item.evidence === "string" ? [item.evidence] : item.evidence;
-  if (!Array.isArray(quotes) || !quotes.some((quote) => typeof quote === "string")) return item;
+  const { evidence } = item;
+  const quotes = typeof evidence === "string" || isObject(evidence) ? [evidence] : evidence;
+  if (!Array.isArray(quotes)) return item;
+  if (quotes === evidence && !quotes.some((quote) => typeof quote === "string")) return item;
   const fixed = quotes.map((quote: unknown) => (typeof quote === "string" ? { quote } : quote));
   return { ...item, evidence: fixed };
 }

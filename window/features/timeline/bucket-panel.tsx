@@ -83,6 +83,17 @@ export function BucketPanel({
   const showList = () => choose(undefined);
   const retry = () => void (list.isFetchNextPageError ? list.fetchNextPage() : list.refetch());
 
+  const more = list.hasNextPage && (
+    <Button
+      variant="pill"
+      size="pill-sm"
+      disabled={list.isFetchingNextPage}
+      onClick={() => void list.fetchNextPage()}
+    >
+      {t(list.isFetchingNextPage ? "memory.pageLoading" : "memory.pageMore")}
+    </Button>
+  );
+
   return (
     <>
       {chosen && (
@@ -115,6 +126,8 @@ export function BucketPanel({
               : t("memory.pageProgress", { shown: events.length, total })}
           </p>
         </header>
+        {/* Pages go back in time, so those of a period bring its earlier memories, which stand first. */}
+        {bucketKey && more}
         {rows(events.filter(isMemory))}
         {logEntries.length > 0 && (
           <Disclosure title={t("memory.flowCount", { count: logEntries.length })}>
@@ -126,16 +139,7 @@ export function BucketPanel({
             {t("memory.pageFailed")} <CardLink onClick={retry}>{t("common:retry")}</CardLink>
           </p>
         )}
-        {list.hasNextPage && (
-          <Button
-            variant="pill"
-            size="pill-sm"
-            disabled={list.isFetchingNextPage}
-            onClick={() => void list.fetchNextPage()}
-          >
-            {t(list.isFetchingNextPage ? "memory.pageLoading" : "memory.pageMore")}
-          </Button>
-        )}
+        {!bucketKey && more}
       </FloatingCard>
     </>
   );

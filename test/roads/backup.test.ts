@@ -66,6 +66,7 @@ test("two libraries go into one file with a password, and come back on a compute
   }
   other.lend("zenity", `echo asked >> ~/dialogs; echo '${file}'`);
   const there = await other.start();
+  await press(there, "New agent session");
   await openExport(there);
   const password = there.getByLabel("Backup password (leave blank");
   await password.fill("wrong horse");
@@ -77,6 +78,8 @@ test("two libraries go into one file with a password, and come back on a compute
   await there.getByText("Restore and replace local data?").waitFor();
   expect(await there.getByText("Keep the app open").count()).toBe(0);
   await Promise.all([there.waitForEvent("load"), press(there, "Restore")]);
+  await there.getByRole("main").waitFor();
+  expect(there.url()).not.toContain("agent=");
 
   await openExport(there);
   const settings = there.getByRole("region", { name: "Settings" });

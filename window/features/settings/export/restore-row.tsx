@@ -31,7 +31,8 @@ export function RestoreRow({ busy, run }: Actions) {
     const { theme } = await unwrap(window.kestrilon.backup.restore(token));
     if (theme) setTheme(theme);
     setPassword("");
-    location.reload();
+    // Loads the window anew, without the chat or record that is open: it may not have been in the backup.
+    location.replace(location.pathname);
   }
 
   const mayVerifyAgain = selected && !preview;

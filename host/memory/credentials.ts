@@ -10,9 +10,14 @@ const PATTERNS: { kind: CredentialKind; pattern: RegExp; isValid?: (match: strin
   [
     { kind: "api_key", pattern: /\bsk-[A-Za-z0-9_-]{10,}\b/g },
     { kind: "aws_access_key", pattern: /\bAKIA[A-Z0-9]{16}\b/g },
-    // Digits behind a decimal point are neither number, nor is a time in milliseconds, which begins with 1.
+    // Digits behind a decimal point are neither an identity number nor a card's.
     { kind: "chinese_id", pattern: /(?<!\d\.)\b\d{17}[\dXx]\b/g, isValid: isValidChineseId },
-    { kind: "bank_card", pattern: /(?<!\d\.)\b[2-9]\d{12,18}\b/g, isValid: isValidLuhn },
+    // Other numbers of 13 digits are telephones, books and products. Times in any small unit begin with 1.
+    {
+      kind: "bank_card",
+      pattern: /(?<!\d\.)\b(?:4\d{12}|[2-9]\d{13,18})\b/g,
+      isValid: isValidLuhn,
+    },
     // In groups, as printed on a card; the longer Chinese numbers have a fifth group.
     {
       kind: "bank_card",

@@ -85,6 +85,22 @@ test.each([
   expect(conversationOf(vendor.requests[1]!).match(/In blue/g)).toHaveLength(1);
 });
 
+test("all that is added to a reply without tools is answered in one further turn", async () => {
+  await using library = await openAgentLibrary("claude");
+  const { vendor } = library;
+  const chat = await library.chat();
+  const reply = heldReply("One");
+  vendor.answer(reply.script, "Two");
+  await chat.send("Count");
+  await expect.poll(chat.said).toContain("One");
+  for (const text of ["Go on", "Slowly", "In words"]) await chat.steer(text);
+  reply.release();
+  await chat.end();
+  expect(await chat.said()).toEqual(["Count", "One", "+Go on", "+Slowly", "+In words", "Two"]);
+  expect(vendor.requests).toHaveLength(2);
+  expect(conversationOf(vendor.requests[1]!)).toMatch(/Go on.*Slowly.*In words/);
+});
+
 test("a conversation costs each turn once, and begins anew when its files are gone", async () => {
   await using library = await openAgentLibrary("claude");
   const { vendor, rpc } = library;

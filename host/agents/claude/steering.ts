@@ -7,6 +7,12 @@ export interface Steer {
   onReceived(): void;
 }
 
+const blocksOf = (content: Content): Exclude<Content, string> =>
+  typeof content === "string" ? [{ type: "text", text: content }] : content;
+
+const joined = (contents: Content[]): Content =>
+  contents.length === 1 ? contents[0]! : contents.flatMap(blocksOf);
+
 /**
  * What the user adds to a running turn. Claude Code takes new input only when a tool starts or a turn
  * has ended, so messages are held until then; they count as received when the model's next reply begins.
@@ -32,12 +38,13 @@ export class Steering {
     if (this.#isToolStarting) this.deliver();
   }
 
-  /** Sends the held messages; returns whether there were any. */
+  /** Sends the held messages, as one: each for itself could start a turn. Returns whether there were any. */
   deliver(): boolean {
     const steers = this.#held.splice(0);
-    for (const { content } of steers) this.#send(content);
+    if (steers.length === 0) return false;
+    this.#send(joined(steers.map(({ content }) => content)));
     this.#inFlight.push(...steers);
-    return steers.length > 0;
+    return true;
   }
 
   follow(message: SDKMessage): void {

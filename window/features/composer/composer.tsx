@@ -186,7 +186,7 @@ export function Composer({
               <StopButton onClick={onAbort} />
             ) : (
               <SendButton
-                label={sendBlocked || t(running ? "composer.steer" : "composer.send")}
+                label={sendBlocked || t(running && !isNote ? "composer.steer" : "composer.send")}
                 busy={busy}
                 disabled={isBlocked || !hasContent}
                 onClick={send}

@@ -46,6 +46,12 @@ export function writeStanding(store: SqliteStoreImpl, memory: Memory, standing: 
   }
 }
 
+/** Sets the title that a memory keeps while no valid contribution gives one; reproject the memory afterwards. */
+export function writeTitle(store: SqliteStoreImpl, memory: Memory, title: string): void {
+  if (memory.kind === "node") store.graph.writeNode({ ...memory.row, name: title }, "");
+  else store.memory.writeEvent({ ...memory.row, title }, "");
+}
+
 /** Sets who may see a memory; no contribution ever changes that. */
 export function patchAccess(
   store: SqliteStoreImpl,

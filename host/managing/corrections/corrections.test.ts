@@ -275,9 +275,12 @@ test("an event becomes knowledge with all that was said about it, and back", () 
   const store = openTestStore();
   const event = remember(
     store,
-    { title: "水在100度沸腾", body: "实验所见", eventType: "event" },
+    { title: "水在100度沸腾", body: "实验", eventType: "event", occurredAt: "2026-02-01" },
     { memoryKind: "event" },
   );
+  const corrected = { body: "实验所见", occurredAt: "2026-03-01" };
+  updateEvent(store, { eventId: event.memoryId, patch: corrected });
+  updateEvent(store, { eventId: event.memoryId, patch: { timeStatus: "bound" } });
   store.memory.patchEvent(event.memoryId, { callPolicy: "soft_only" });
   const asNode = reclassifyMemory(store, {
     kind: "event",
@@ -295,10 +298,12 @@ test("an event becomes knowledge with all that was said about it, and back", () 
     sourceEventIds: [event.memoryId],
   });
   const quotes = store.evidence.listByMemory("node", asNode.id);
-  expect(quotes).toMatchObject([{ kind: "quote", sourceId: event.sourceId }]);
+  expect(quotes).toContainEqual(
+    expect.objectContaining({ kind: "quote", sourceId: event.sourceId }),
+  );
 
   const back = reclassifyMemory(store, { ...asNode, targetClass: "event" }).result;
-  expect(store.memory.get(back.id)).toMatchObject({ title: "水在100度沸腾", body: "实验所见" });
+  expect(store.memory.get(back.id)).toMatchObject({ title: "水在100度沸腾", ...corrected });
   expect(store.graph.getNode(asNode.id)!.lifecycleStatus).toBe("superseded");
 });
 

@@ -7,7 +7,7 @@ import {
   type SqliteStoreImpl,
 } from "#store";
 import { normalizeName } from "#text";
-import { findMemory } from "../memory.ts";
+import { findMemory, writeTitle } from "../memory.ts";
 import { saidWords } from "./said-words.ts";
 import { TOMBSTONE } from "./tombstone.ts";
 
@@ -80,11 +80,7 @@ function redactTitle(
   change: Change,
 ): void {
   const memory = memoryKind === "edge" ? null : findMemory(store, memoryKind, memoryId);
-  if (memory?.kind === "node") {
-    store.graph.writeNode({ ...memory.row, name: change(memory.title) }, "");
-  } else if (memory) {
-    store.memory.writeEvent({ ...memory.row, title: change(memory.title) }, "");
-  }
+  if (memory) writeTitle(store, memory, change(memory.title));
 }
 
 /** A person or thing that other records also name keeps the name that they give. */

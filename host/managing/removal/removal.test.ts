@@ -460,3 +460,43 @@ test("a kept memory names only its own deleted record, and a corrected quote goe
   store.erasure.begin();
   expect(await file.leftOf(["Quokka"])).toEqual([]);
 });
+
+const CALL = "Quokkarina called about Wombatitis";
+
+test.each([
+  ["event", "active", "redacted", TOMBSTONE],
+  ["event", "retracted", "redacted", TOMBSTONE],
+  ["event", "retracted", "deleted", undefined],
+  ["node", "active", "redacted", "A call"],
+  ["node", "retracted", "deleted", undefined],
+] as const)(
+  "a corrected %s (%s) that was moved to another class forgets a %s record",
+  async (kind, status, removal, titleLeft) => {
+    using file = openFile();
+    const { store } = file;
+    const isEvent = kind === "event";
+    const says = isEvent
+      ? { title: "Quokkarina called", body: "About Wombatitis" }
+      : { name: "Quokkarina called", description: "About Wombatitis" };
+    const sample = remember(store, says, { memoryKind: kind, quote: CALL });
+    const { memoryId: id, sourceId, chunkId } = sample;
+    store.contributions.setStatus([sample.contribId], status, "2026-03-01T08:00:00.000Z");
+    store.evidence.setStatus([sample.evidenceId], status);
+    updateEvent(store, { eventId: id, patch: { occurredAt: "2026-03-01" } });
+    const rename = { operation: "correct", patch: { name: "A call" }, reason: "" } as const;
+    applyUserOperation(store, { nodeId: id, ...rename });
+    const targetClass = isEvent ? "knowledge" : "event";
+    const moved = reclassifyMemory(store, { kind, id, targetClass }).result;
+    const titleOf = () => store.graph.getNode(moved.id)?.name ?? store.memory.get(moved.id)?.title;
+    expect(titleOf()).toBe(isEvent ? "Quokkarina called" : "A call");
+
+    if (removal === "redacted") {
+      redactSpan(store, { kind: "chunk", id: chunkId, start: 0, end: CALL.length });
+    } else {
+      deleteMemorySources(store, { sourceIds: [sourceId], mode: "exclusive" });
+      store.erasure.begin();
+    }
+    expect(titleOf()).toBe(titleLeft);
+    expect(await file.leftOf(["Quokkarina", "Wombatitis"])).toEqual([]);
+  },
+);

@@ -2,9 +2,9 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { ingestRoutes, memoryRoutes, sourceRoutes, type BodyOf } from "#api";
+import { growthRoutes, ingestRoutes, memoryRoutes, sourceRoutes, type BodyOf } from "#api";
 import { setEngineResolver } from "#engine";
-import { decideMerge } from "#managing";
+import { decideMerge, updateEvent } from "#managing";
 import { reprojectMany, withMemoryTx } from "#memory";
 import { startLocalServer, type LocalServer } from "#server";
 import { getStoreProvider, newId, nowIso, type MemoryRef, type SqliteStoreImpl } from "#store";
@@ -108,6 +108,9 @@ class RandomUser {
       cancel: () => this.#cancel(),
       "read again": () => this.#readAgain(),
       correct: () => this.#operate({ operation: "correct", patch: { description: "更正" } }),
+      rename: () => this.#operate({ operation: "correct", patch: { name: "改名" } }),
+      date: async () => this.#date(),
+      move: () => this.#move(),
       forget: () => this.#operate({ operation: "restrict", patch: { callPolicy: "restricted" } }),
       merge: async () => this.#merge(),
       redact: () => this.#redact(),
@@ -171,6 +174,32 @@ class RandomUser {
     if (id) await this.#client.ask(memoryRoutes.operate, { params: { kind: "node", id }, body });
   }
 
+  /** By title: ids differ from run to run. */
+  #event() {
+    const { eventIds } = this.store.admin.exportIds();
+    const events = eventIds.map((id) => this.store.memory.get(id)!);
+    return this.#oneOf(events.toSorted((a, b) => a.title.localeCompare(b.title)));
+  }
+
+  #date(): void {
+    const eventId = this.#event()?.eventId;
+    if (eventId) updateEvent(this.store, { eventId, patch: { occurredAt: "2026-03-01" } });
+  }
+
+  /** To the other family, if anything still speaks for the memory. */
+  async #move(): Promise<void> {
+    const isEvent = this.#random() < 0.5;
+    const [kind, targetClass] = isEvent
+      ? (["event", "knowledge"] as const)
+      : (["node", "event"] as const);
+    const id = isEvent ? this.#event()?.eventId : this.#oneOf(this.#nodes())?.nodeId;
+    if (!id) return;
+    await this.#client.ask(growthRoutes.reclassify, {
+      params: { kind, id },
+      body: { targetClass },
+    });
+  }
+
   #merge(): void {
     const [a, b] = [this.#oneOf(this.#nodes()), this.#oneOf(this.#nodes())];
     if (!a || !b || a.nodeId === b.nodeId) return;
@@ -191,8 +220,8 @@ class RandomUser {
 
   async #redact(): Promise<void> {
     const [sourceId, words] = this.#oneOf(this.#records) ?? [];
-    const word = words?.quoted.pop();
-    if (!sourceId || !word) return;
+    const word = this.#oneOf([...(words?.quoted ?? []), ...(words?.said ?? [])]);
+    if (!sourceId || !word || this.gone.has(word)) return;
     const { chunkId, content } = this.store.chunks
       .listBySource(sourceId)
       .find((chunk) => chunk.content.includes(word))!;

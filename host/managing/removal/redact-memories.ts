@@ -51,6 +51,11 @@ export function redactMemories(
   });
 
   store.dictionary.removeSources([sourceId], words.filter(isToldOf(ofRecord)));
+  const tags = store.tags.listForSource(sourceId).filter(({ name }) => ofPassage(name) !== name);
+  store.tags.forgetForSource(
+    sourceId,
+    tags.map(({ tagId }) => tagId),
+  );
   redactStaged(store, sourceId, { ofPassage, ofRecord });
   const source = store.sources.get(sourceId);
   if (source) {
@@ -170,6 +175,7 @@ function redactStaged(
       const redacted = {
         ...staged,
         summary: ofRecord(staged.summary),
+        tags: staged.tags.filter((tag) => ofPassage(tag) === tag),
         assets: staged.assets.map(redact),
         events: staged.events.map(redact),
         dictionary: staged.dictionary.filter((word) => !isTold(word)),

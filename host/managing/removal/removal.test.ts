@@ -103,7 +103,8 @@ test("redacted texts are nowhere in the library's file", async () => {
     { quote: "结尾", parts: [{ chunkId, span: [at, at + 2], quote: "结尾" }] },
   ];
   const assets = [{ change: { name: "账号" }, quotes }];
-  const staged = { summary: "", assets, edges: [], events: [], dictionary: [], entities: [] };
+  const none = { tags: [], edges: [], events: [], dictionary: [], entities: [] };
+  const staged = { ...none, summary: "", assets };
   store.runs.upsertWindow({
     runId: run.runId,
     idx: 0,
@@ -224,7 +225,7 @@ test("what is blacked out goes from the memories made of it, but not from those 
   expect(await file.leftOf(["Quokkarina", "Wombatitis"])).toEqual([]);
 });
 
-test("blacked-out words also leave cancelled readings, moved memories and the questions about words", async () => {
+test("blacked-out words also leave cancelled readings, moved memories, tags and questions about words", async () => {
   using file = openFile();
   const { store } = file;
   const text = "Quokkarina called.";
@@ -241,9 +242,12 @@ test("blacked-out words also leave cancelled readings, moved memories and the qu
   const [outcome] = publishRun(store, runId).result!;
   completeRun(store, runId);
   reclassifyMemory(store, { kind: "node", id: outcome!.nodeIds[0]!, targetClass: "event" });
+  const tagIds = store.tags.ensure(["Quokkarina", "Calls"]).map(({ tagId }) => tagId);
+  store.tags.addSourceTags(first.sourceId, tagIds, "ai");
   const [chunk] = store.chunks.listBySource(first.sourceId);
   redactSpan(store, { kind: "chunk", id: chunk!.chunkId, start: 0, end: "Quokkarina".length });
   expect(store.dictionary.listPending()).toEqual([]);
+  expect(store.tags.listForSource(first.sourceId)).toMatchObject([{ name: "Calls" }]);
   expect(await file.leftOf(["Quokkarina"])).toEqual([]);
 });
 

@@ -1,5 +1,5 @@
 import { toJson } from "../sql/columns.ts";
-import { pageLimit } from "../sql/conditions.ts";
+import { LISTED, pageLimit } from "../sql/conditions.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 import { newId, nowIso } from "../ids.ts";
 import { plain, recordTable } from "../sql/record-table.ts";
@@ -100,6 +100,23 @@ export class SqliteTagStore {
   /** A tag that is there already keeps its origin. */
   addNodeTags(nodeId: string, tagIds: readonly string[], origin: TagOrigin): void {
     this.#add(LINKS.node, nodeId, tagIds, origin);
+  }
+
+  /** Takes tags that a model has set from a source, and deletes those that nothing has any more. */
+  forgetForSource(sourceId: string, tagIds: readonly string[]): void {
+    const ids = toJson(tagIds);
+    this.#db
+      .prepare(
+        `DELETE FROM source_tags WHERE source_id = ? AND origin = 'ai' AND tag_id IN ${LISTED}`,
+      )
+      .run(sourceId, ids);
+    this.#db
+      .prepare(
+        `DELETE FROM tags WHERE tag_id IN ${LISTED}
+         AND NOT EXISTS (SELECT 1 FROM source_tags WHERE tag_id = tags.tag_id)
+         AND NOT EXISTS (SELECT 1 FROM node_tags WHERE tag_id = tags.tag_id)`,
+      )
+      .run(ids);
   }
 
   listForSource(sourceId: string): TagRecord[] {

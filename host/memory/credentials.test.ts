@@ -17,10 +17,13 @@ test.each([
   ["4111 1111 1111 1112", []],
   ["0.3847099796405796, 0.110105194912310003 at 1766822400003", []],
   ["妈妈 8613800138002, ISBN 9787111129097", []],
+  ["IMEI 861234567890127, 单号 20261227094327", []],
+  ["工行:\n1.6222021234567890128", ["bank_card 6222021234567890128"]],
   ["1998 2003 2007 1994", []],
-  [`Words: ${TWELVE}.`, [`mnemonic ${TWELVE}`]],
+  [`Words: ${TWELVE}.`, [`mnemonic Words: ${TWELVE}`]],
   [`my wallet\n${TWELVE}\nkeep safe`, [`mnemonic wallet\n${TWELVE}\nkeep safe`]],
   [`1. ${TWELVE.replaceAll(" ", " 2. ")}`, [`mnemonic ${TWELVE.replaceAll(" ", " 2. ")}`]],
+  [TWELVE.replaceAll(" ", "\n- "), [`mnemonic ${TWELVE.replaceAll(" ", "\n- ")}`]],
   [TWELVE.replace("music", "musicians"), []],
 ])("credentials in %j", (text, hits) => {
   expect(scanCredentials(text).map(({ kind, match }) => `${kind} ${match}`)).toEqual(hits);
@@ -38,6 +41,11 @@ test.each([
   [
     "one misspelt",
     "legal winner thank year wave sossage worth useful legal winner thank yellow",
+    1,
+  ],
+  [
+    "one misspelt, below a heading",
+    "My wallet: legal winner thank year wave sossage worth useful legal winner thank yellow",
     1,
   ],
   ["a sentence", "I think the team should move the launch until after the summer break", 0],

@@ -5,17 +5,26 @@ export type CredentialKind = "api_key" | "aws_access_key" | "chinese_id" | "bank
 
 export type CredentialHit = { kind: CredentialKind; match: string; index: number };
 
+/** Where a number begins: not behind a decimal point, but right behind the number of a line, as in "1.6222…". */
+const START = String.raw`(?:(?<!\d\.)|(?<=^ *[1-9]\d?\.))\b`;
+
 /** What looks like a credential or an identity number, and the check that tells it from other text. */
 const PATTERNS: { kind: CredentialKind; pattern: RegExp; isValid?: (match: string) => boolean }[] =
   [
     { kind: "api_key", pattern: /\bsk-[A-Za-z0-9_-]{10,}\b/g },
     { kind: "aws_access_key", pattern: /\bAKIA[A-Z0-9]{16}\b/g },
-    // Digits behind a decimal point are neither an identity number nor a card's.
-    { kind: "chinese_id", pattern: /(?<!\d\.)\b\d{17}[\dXx]\b/g, isValid: isValidChineseId },
-    // Other numbers of 13 digits are telephones, books and products. Times in any small unit begin with 1.
+    {
+      kind: "chinese_id",
+      pattern: new RegExp(String.raw`${START}\d{17}[\dXx]\b`, "gm"),
+      isValid: isValidChineseId,
+    },
+    // The beginnings and lengths of cards' numbers. Telephones, books, devices and times have others.
     {
       kind: "bank_card",
-      pattern: /(?<!\d\.)\b(?:4\d{12}|[2-9]\d{13,18})\b/g,
+      pattern: new RegExp(
+        String.raw`${START}(?:4\d{12}|3[0689]\d{12}|3[47]\d{13}|(?:2[2-7]|[3-9]\d)\d{14,17})\b`,
+        "gm",
+      ),
       isValid: isValidLuhn,
     },
     // In groups, as printed on a card; the longer Chinese numbers have a fifth group.
@@ -24,10 +33,10 @@ const PATTERNS: { kind: CredentialKind; pattern: RegExp; isValid?: (match: strin
       pattern: /(?<![\d-])\d{4}([ -])\d{4}\1\d{4}\1\d{4}(?:\1\d{3})?(?![\d-])/g,
       isValid: isPrintedCard,
     },
-    // Its words are often numbered.
+    // Its words may be numbered, or stand in a list or table.
     {
       kind: "mnemonic",
-      pattern: /\b[a-z]{3,8}(?:[\s\d.,)]+[a-z]{3,8}){11,}\b/gi,
+      pattern: /\b[a-z]{3,8}(?:[\s\d.,:、)|#*-]+[a-z]{3,8}){11,}\b/gi,
       isValid: isRecoveryPhrase,
     },
   ];
@@ -48,18 +57,20 @@ export function callPolicyForText(text: string): CallPolicy {
 
 const RECOVERY_WORDS = new Set(wordlist);
 
+const SHORTEST_PHRASE = 12;
+
 /**
- * A wallet's recovery phrase: twelve words of the BIP-39 list in a row, which no other text has, or nothing but
- * 12 or 24 words, of which one may be misspelt.
+ * A wallet's recovery phrase: as many words in a row as the shortest has, all of the BIP-39 list but one, which may be
+ * misspelt. Other texts hardly ever have that.
  */
 function isRecoveryPhrase(run: string): boolean {
   const words = run.toLowerCase().match(/[a-z]+/g)!;
-  const strangers = words.filter((word) => !RECOVERY_WORDS.has(word));
-  let inRow = 0;
-  return (
-    ([12, 24].includes(words.length) && strangers.length <= 1) ||
-    words.some((word) => (inRow = RECOVERY_WORDS.has(word) ? inRow + 1 : 0) === 12)
-  );
+  let known = 0;
+  return words.some((word, at) => {
+    known += Number(RECOVERY_WORDS.has(word));
+    known -= Number(RECOVERY_WORDS.has(words[at - SHORTEST_PHRASE] ?? ""));
+    return known >= SHORTEST_PHRASE - 1 && at >= SHORTEST_PHRASE - 1;
+  });
 }
 
 const ID_WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2];

@@ -43,19 +43,20 @@ end run`;
   return ["osascript", ["-e", script, ...Object.values(texts)]];
 }
 
-/** The encoding in which programs started with these variables would read texts; empty where none tells. */
-function charmapOf(env: Environment): string {
+/** Whether programs started with these variables read texts as UTF-8. */
+function readsUtf8(env: Environment, locale: string): boolean {
+  if (!/utf-?8/i.test(locale)) return false;
+  // A locale that is named but not installed counts as none. Where nothing can tell, it counts as installed.
   const { stdout } = spawnSync("locale", ["charmap"], { env, encoding: "utf8", windowsHide: true });
-  return stdout?.trim() ?? "";
+  return !stdout?.trim() || /utf-?8/i.test(stdout);
 }
 
 export function commandEnvironment(own: Environment = {}): Environment {
   const env = { ...environmentWithoutSecrets(), ...own };
-  const named = env["LC_ALL"] || env["LC_CTYPE"] || env["LANG"] || "";
-  // In any other locale the Linux dialogs refuse Chinese texts, and the browser files with Chinese names. A
-  // locale that is named but not installed counts as none.
-  const isUtf8 = /utf-?8/i.test(charmapOf(env) || named);
-  return isUtf8 ? env : { ...env, LC_ALL: "C.UTF-8", LANGUAGE: env["LANGUAGE"] || named };
+  const locale = env["LC_ALL"] || env["LC_CTYPE"] || env["LANG"] || "";
+  // In any other locale the Linux dialogs refuse Chinese texts, and the browser files with Chinese names.
+  if (readsUtf8(env, locale)) return env;
+  return { ...env, LC_ALL: "C.UTF-8", LANGUAGE: env["LANGUAGE"] || locale };
 }
 
 /** What a command printed, without its last line break, and its exit code: null after a signal. */

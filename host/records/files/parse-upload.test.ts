@@ -53,7 +53,7 @@ const filledForm = Buffer.from(
       `/Annots [${[
         "/Subtype /FreeText /DA (/F 9 Tf) /Contents (see over) /Rect [50 300 99 316]",
         "/Subtype /Widget /FT /Tx /V (Ada) /Rect [99 702 300 718]",
-        "/Subtype /Widget /FT /Ch /V [(42) (43)] /Rect [50 650 99 666]",
+        "/Subtype /Widget /FT /Ch /Opt [[(1) (42)] (43)] /V [(1) (43)] /Rect [50 650 99 666]",
         "/Subtype /Widget /FT /Btn /V /Yes /Rect [50 600 60 610]",
       ]
         .map((entries) => `<< /Type /Annot ${entries} >>`)

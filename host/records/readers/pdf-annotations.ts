@@ -8,6 +8,8 @@ type Annotation = {
   /** Of a form's text field ("Tx") or list ("Ch"). */
   fieldType?: string;
   fieldValue?: string | string[] | null;
+  /** Of a list: what is stored for each choice, and what the page shows. */
+  options?: { exportValue: string; displayValue: string }[];
   contentsObj?: { str: string };
 };
 
@@ -27,6 +29,13 @@ export async function readTyped(document: PDFDocumentProxy): Promise<Map<number,
   return Map.groupBy(seen, ({ pageIndex }) => pageIndex);
 }
 
+/** What the page shows in a field: of a list that may differ from what is stored. */
+function shownIn({ fieldValue, options = [] }: Annotation): string {
+  const shown = (value: string | null | undefined) =>
+    options.find(({ exportValue }) => exportValue === value)?.displayValue ?? value;
+  return [fieldValue].flat().map(shown).join(", ");
+}
+
 /** Words beside a field may stand a little lower than it. */
 const SLACK = 4;
 
@@ -35,15 +44,16 @@ const NO_ITEM = { dir: "ltr", width: 0, height: 0, fontName: "", hasEOL: true };
 /** Puts it behind the words beside it, else below those above it. */
 export function addTyped(items: TextItem[], annotations: readonly Annotation[]): void {
   const fromTop = annotations.toSorted((a, b) => b.rect[1] - a.rect[1] || a.rect[0] - b.rect[0]);
-  for (const { rect, fieldType, fieldValue, contentsObj } of fromTop) {
+  for (const annotation of fromTop) {
+    const { rect, fieldType, contentsObj } = annotation;
     const isField = fieldType === "Tx" || fieldType === "Ch";
-    const typed = isField ? [fieldValue].flat().join(", ") : !fieldType && contentsObj?.str;
+    const typed = isField ? shownIn(annotation) : !fieldType && contentsObj?.str;
     if (!typed || !typed.trim()) continue;
     const [, bottom, right, top] = rect;
     const above = items.filter(
       ({ str, transform: [, , , , x, y] }) => str.trim() && x < right && y > bottom - SLACK,
     );
-    const nearest = Math.min(...above.map(({ transform }) => transform[5]));
+    const nearest = above.reduce((low, { transform }) => Math.min(low, transform[5]), Infinity);
     const [label] = above
       .filter(({ transform }) => transform[5] < nearest + SLACK)
       .toSorted((a, b) => b.transform[4] - a.transform[4]);

@@ -68,7 +68,7 @@ const RELATION_SYNONYMS: Synonyms<ExtractedRelation> = new Map([
   ["based_on", "derived_from"],
 ]);
 
-const TIMES = ["occurredAt", "validFrom", "validTo", "dueAt"];
+const TIMES = ["occurredAt", "proposedAt", "validFrom", "validTo", "dueAt"];
 
 function normalizeMemoryEventChange(value: unknown): unknown {
   if (!isObject(value)) return value;

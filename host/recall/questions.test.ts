@@ -29,6 +29,8 @@ const NOTES = {
   keys: "Left the spare keys with the neighbours.",
   studio: "I am working at Cedar Design Studio now.",
   umbrella: "The umbrella is at Jo's.",
+  nodejs: "Node.js runs the shop's site.",
+  nextjs: "The shop's new site is made with Next.js and a theme that Tom has bought.",
   // It shares only words with the question about the umbrella that say nothing.
   early: "Last week we put the chairs out early.",
 };
@@ -73,6 +75,7 @@ const QUESTIONS: Record<string, keyof typeof NOTES | null> = {
   "Which neighbour has our spare key?": "keys",
   "Where do I work?": "studio",
   "Where did I put my umbrella last week?": "umbrella",
+  "Next.js": "nextjs",
   "What did the doctor say?": null,
 };
 

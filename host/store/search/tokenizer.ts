@@ -27,6 +27,9 @@ const NOISE_TERMS = new Set(
 /** As a pair, 时候 is no noise: it also ends 小时候, childhood. */
 const WHEN = /(?:什么|的)时候/g;
 
+/** "Next.js" and "last.fm" are names, whatever their parts mean elsewhere. */
+const DOTTED_NAME = /[a-z\d]+(?:\.[a-z\d]+)+/gi;
+
 const PARTICLE = /[的了吗呢吧啊哦嘛呀么]/;
 
 /** Keeps the match expression of a long query small. */
@@ -73,7 +76,8 @@ export function tokenizeForIndex(text: string): string {
 /** The terms to search for, sorted and without noise; a query of nothing but noise keeps it. */
 export function tokenizeQuery(text: string): string[] {
   const terms = [...new Set(tokenize(text.replace(WHEN, " ")))].toSorted(compareTexts);
-  const telling = terms.filter((term) => !isNoise(term));
+  const named = new Set(tokenize((text.match(DOTTED_NAME) ?? []).join(" ")));
+  const telling = terms.filter((term) => named.has(term) || !isNoise(term));
   return (telling.length > 0 ? telling : terms).slice(0, MOST_QUERY_TERMS);
 }
 

@@ -15,7 +15,7 @@ export type Finding = Extract<HitAdmission, { allowed: true }> & {
   isMentioned: boolean;
   /** How many words of the question stand in what the reader sees of it. */
   termHits: number;
-  /** All of them do. Such a memory comes before any that is only similar in meaning. */
+  /** All of them do, just as they are asked for. Such a memory comes before any that is only similar in meaning. */
   hasEveryTerm: boolean;
   /** Its place among what has enough words of the question. */
   textRank: number | null;

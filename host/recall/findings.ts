@@ -1,5 +1,5 @@
 import type { HitContext } from "#access";
-import { countHits, endOfPlainSearch } from "#store";
+import { countHits, endOfPlainSearch, holdsAll } from "#store";
 import { isAskedFor, readRecallCandidate } from "./candidate.ts";
 import { byWorth, scoreOf, worth, type Finding } from "./finding.ts";
 import { happenedInRecords, happenedWithin } from "./happened-within.ts";
@@ -243,7 +243,7 @@ export class Findings {
 
   #holdsEveryTerm(text: string): boolean {
     const { ownTerms } = this.#search;
-    return ownTerms.length > 0 && countHits(ownTerms, text) === ownTerms.length;
+    return ownTerms.length > 0 && holdsAll(ownTerms, text);
   }
 }
 

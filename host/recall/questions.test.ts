@@ -31,6 +31,8 @@ const NOTES = {
   umbrella: "The umbrella is at Jo's.",
   nodejs: "Node.js runs the shop's site.",
   nextjs: "The shop's new site is made with Next.js and a theme that Tom has bought.",
+  adam: "Adam is allergic to nuts, milk and eggs.",
+  adams: "Ask Mr Adams.",
   // It shares only words with the question about the umbrella that say nothing.
   early: "Last week we put the chairs out early.",
 };
@@ -76,6 +78,7 @@ const QUESTIONS: Record<string, keyof typeof NOTES | null> = {
   "Where do I work?": "studio",
   "Where did I put my umbrella last week?": "umbrella",
   "Next.js": "nextjs",
+  "Who is Adam?": "adam",
   "What did the doctor say?": null,
 };
 

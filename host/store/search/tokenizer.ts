@@ -89,7 +89,7 @@ function isNoise(term: string): boolean {
 const FORMS: [ending: RegExp, others: string[]][] = [
   [/ies$/, ["y"]],
   [/(?<=[sxz]|[cs]h)es$/, ["", "e"]],
-  [/(?<!^new|[isu])s$/, [""]],
+  [/(?<!^(?:new|good)|[isu])s$/, [""]],
   [/(?<![aeiou])y$/, ["ies", "ied", "ying"]],
   [/e$/, ["es", "ed", "ing"]],
   [/(?<=[sxz]|[cs]h)$/, ["es", "ed", "ing"]],
@@ -120,15 +120,29 @@ export function buildMatchExpression(terms: readonly string[]): string | null {
  */
 export function countHits(terms: readonly string[], text: string): number {
   const searched = withoutAccents(text);
-  // A shorter form stands in many words that have nothing to do with it.
-  const isWord = (form: string) =>
-    searched.includes(form) && new RegExp(`\\b${form}\\b`).test(searched);
   const isIn = (term: string) => {
     const day = wordingsOfDay(term);
     const word = withoutAccents(term);
-    return day ? day.test(searched) : searched.includes(word) || otherFormsOf(word).some(isWord);
+    // A shorter form stands in many words that have nothing to do with it.
+    return day
+      ? day.test(searched)
+      : searched.includes(word) || otherFormsOf(word).some((form) => hasWord(searched, form));
   };
   return terms.filter(isIn).length;
+}
+
+/** Whether the text has all of the terms just as they are asked for: Adam is not Mr Adams. */
+export function holdsAll(terms: readonly string[], text: string): boolean {
+  const searched = withoutAccents(text);
+  return terms.every(
+    (term) => wordingsOfDay(term)?.test(searched) ?? hasWord(searched, withoutAccents(term)),
+  );
+}
+
+/** Words in letters of the Latin alphabet have borders. */
+function hasWord(text: string, word: string): boolean {
+  const isLatin = /^[a-z\d]+$/.test(word);
+  return text.includes(word) && (!isLatin || new RegExp(`\\b${word}\\b`).test(text));
 }
 
 /** The full-text index finds "café" by "cafe" and the other way round, so hits are counted likewise. */

@@ -220,8 +220,9 @@ class RandomUser {
 
   async #redact(): Promise<void> {
     const [sourceId, words] = this.#oneOf(this.#records) ?? [];
-    const word = this.#oneOf([...(words?.quoted ?? []), ...(words?.said ?? [])]);
-    if (!sourceId || !word || this.gone.has(word)) return;
+    if (!sourceId || !words) return;
+    const word = this.#oneOf([words.name, ...words.said, ...words.quoted])!;
+    if (this.gone.has(word) || this.#mergedNames.has(word)) return;
     const { chunkId, content } = this.store.chunks
       .listBySource(sourceId)
       .find((chunk) => chunk.content.includes(word))!;

@@ -1,4 +1,4 @@
-import { stagedWindowOf } from "#publishing";
+import { sourceAttributionKey, stagedWindowOf } from "#publishing";
 import {
   nowIso,
   type Assertion,
@@ -25,9 +25,10 @@ export function redactMemories(
 ): ContributionRecord[] {
   const remaining = store.chunks.listBySource(sourceId).map(({ content }) => content);
   const said = store.contributions.listBySource(sourceId).filter(isOfModels);
-  const names = said
-    .filter(({ assertion }) => assertion.assetClass === "entity")
-    .flatMap(({ assertion }) => [assertion.name ?? "", ...(assertion.aliases ?? [])]);
+  const names = said.flatMap(({ assertion: { assetClass, name, aliases = [], ...rest } }) => [
+    ...(assetClass === "entity" ? [name ?? "", ...aliases] : []),
+    rest.assertedName ?? "",
+  ]);
   const words = [
     ...store.dictionary.listPendingBySource(sourceId, Number.MAX_SAFE_INTEGER, true),
     ...store.dictionary.listProposedBy(sourceId),
@@ -45,6 +46,10 @@ export function redactMemories(
     const rest = isNamedElsewhere ? nameless : redacted;
     store.contributions.updateAssertion(contribId, rest, nowIso());
     if (redacted.name !== assertion.name) forgetCopies(store, contribution, ofRecord);
+    const holderKey = sourceAttributionKey(sourceId, assertion);
+    if (holderKey && holderKey !== sourceAttributionKey(sourceId, redacted)) {
+      store.settings.delete(holderKey);
+    }
     redactTitle(store, contribution, change);
     store.admin.forgetHistory(contribution);
     return true;
@@ -125,23 +130,44 @@ function forgetCopies(
   }
 }
 
-const TEXTS = ["name", "title", "description", "body"] as const;
+const TEXTS = ["name", "title", "description", "body", "fromState", "toState"] as const;
+const LISTS = ["aliases", "participants"] as const;
 
-function redactSaying<Saying extends Pick<Assertion, (typeof TEXTS)[number] | "aliases">>(
-  saying: Saying,
-  change: Change,
-): Saying {
+type Saying = Pick<Assertion, (typeof TEXTS | typeof LISTS)[number] | "assertedName">;
+
+function redactSaying<Said extends Saying>(saying: Said, change: Change): Said {
   const redacted = { ...saying };
+  const isKept = keptBy(change);
   for (const field of TEXTS) {
     const text = saying[field];
-    if (typeof text === "string") redacted[field] = change(text) as Saying[typeof field];
+    if (typeof text === "string") redacted[field] = change(text) as Said[typeof field];
   }
-  if (saying.aliases) redacted.aliases = saying.aliases.filter((alias) => change(alias) === alias);
+  for (const field of LISTS) {
+    if (saying[field]) redacted[field] = saying[field].filter(isKept) as Said[typeof field];
+  }
+  if (!isKept(saying.assertedName)) redacted.assertedName = null;
   const { attributes } = saying as Pick<Assertion, "attributes">;
-  const isRenamed = redacted.name !== saying.name || redacted.title !== saying.title;
-  if (!attributes || !isRenamed) return redacted;
+  const isSame = (["name", "title", "assertedName"] as const).every(
+    (field) => redacted[field] === saying[field],
+  );
+  if (!attributes || (isSame && isKept(attributes.sourceSpeaker))) return redacted;
   const { dedupeKey: _key, mergedNames: _names, ...others } = attributes;
+  if (!isKept(others.sourceSpeaker)) delete others.sourceSpeaker;
   return { ...redacted, attributes: others };
+}
+
+/** Whether nothing has to be removed from words. */
+function keptBy(change: Change) {
+  return (words: unknown) => typeof words !== "string" || change(words) === words;
+}
+
+/** Without the references that name what was removed. */
+function redactReferences<Said extends object>(saying: Said, isKept: (name: unknown) => boolean) {
+  const fields = Object.entries(saying).map(([field, value]: [string, unknown]) => {
+    if (!/Refs?$/.test(field)) return [field, value];
+    return [field, Array.isArray(value) ? value.filter(isKept) : isKept(value) ? value : undefined];
+  });
+  return Object.fromEntries(fields) as Said;
 }
 
 /** Whether a question about a word would tell what was removed, itself or in a meaning that it offers. */
@@ -159,6 +185,7 @@ function redactStaged(
   { ofPassage, ofRecord }: ReturnType<typeof saidWords>,
 ): void {
   const isTold = isToldOf(ofRecord);
+  const isKept = keptBy(ofRecord);
   for (const { runId } of store.runs.listRunsBySource(sourceId)) {
     for (const window of store.runs.listWindows(runId)) {
       const staged = stagedWindowOf(window);
@@ -170,16 +197,18 @@ function redactStaged(
       const redact = <Item extends { change: object; quotes: readonly object[] }>(item: Item) => {
         const isConcerned = JSON.stringify(item.quotes).includes(TOMBSTONE);
         const change = redactSaying(item.change as Assertion, isConcerned ? ofPassage : ofRecord);
-        return { ...item, change };
+        return { ...item, change: redactReferences(change, isKept) };
       };
       const redacted = {
         ...staged,
         summary: ofRecord(staged.summary),
-        tags: staged.tags.filter((tag) => ofPassage(tag) === tag),
+        tags: staged.tags.filter(keptBy(ofPassage)),
         assets: staged.assets.map(redact),
+        edges: staged.edges.filter(({ change }) => isKept(change.from) && isKept(change.to)),
         events: staged.events.map(redact),
         dictionary: staged.dictionary.filter((word) => !isTold(word)),
-        entities: staged.entities.filter((name) => ofRecord(name) === name),
+        entities: staged.entities.filter(isKept),
+        dropped: staged.dropped.map((item) => ({ ...item, name: ofPassage(item.name) })),
       };
       store.runs.upsertWindow({ ...window, staged: redacted });
     }

@@ -132,7 +132,7 @@ function samePassages(
 /** Returns the contributions that quote the removed text. */
 function redactChunk(
   store: SqliteStoreImpl,
-  { chunkId, sourceId, content }: ChunkRecord,
+  { chunkId, sourceId, content, anchor }: ChunkRecord,
   redacted: Span,
   staged: readonly StagedQuote[],
   changes: ChangeAccumulator,
@@ -160,7 +160,12 @@ function redactChunk(
 
   const chunks = store.chunks.listBySource(sourceId);
   const words = quoteCleaner(chunks, content, redacted, removedQuotes);
-  for (const heading of new Set(chunks.flatMap(({ anchor }) => anchor.path ?? []))) {
+  const headings = chunks.flatMap(({ anchor: { path = [] } }) => path);
+  // A meeting calls its speakers otherwise than its text does.
+  if (anchor.speaker && content.trimStart().startsWith(anchor.speaker)) {
+    headings.push(anchor.speaker);
+  }
+  for (const heading of new Set(headings)) {
     const cleaned = words(heading);
     if (cleaned === heading) continue;
     const at = content.lastIndexOf(heading, redacted[1] - 1);

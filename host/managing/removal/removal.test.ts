@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { cancelRun, completeRun, publishRun } from "#publishing";
-import type { SqliteStoreImpl } from "#store";
+import type { ContributionRecord, SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
 import { sampleRun } from "#test/samples/records";
 import { stagedRun, stageRun } from "#test/samples/run";
@@ -103,7 +103,7 @@ test("redacted texts are nowhere in the library's file", async () => {
     { quote: "结尾", parts: [{ chunkId, span: [at, at + 2], quote: "结尾" }] },
   ];
   const assets = [{ change: { name: "账号" }, quotes }];
-  const none = { tags: [], edges: [], events: [], dictionary: [], entities: [] };
+  const none = { tags: [], edges: [], events: [], dictionary: [], entities: [], dropped: [] };
   const staged = { ...none, summary: "", assets };
   store.runs.upsertWindow({
     runId: run.runId,
@@ -248,6 +248,38 @@ test("blacked-out words also leave cancelled readings, moved memories, tags and 
   redactSpan(store, { kind: "chunk", id: chunk!.chunkId, start: 0, end: "Quokkarina".length });
   expect(store.dictionary.listPending()).toEqual([]);
   expect(store.tags.listForSource(first.sourceId)).toMatchObject([{ name: "Calls" }]);
+  expect(await file.leftOf(["Quokkarina"])).toEqual([]);
+});
+
+test("a blacked-out speaker is named neither as a view's holder nor by what refers to them", async () => {
+  using file = openFile();
+  const { store } = file;
+  const text = "Quokkarina: Cafés are nice.";
+  const evidence = [{ quote: text }];
+  const anchor = { unit: "turn", speaker: "Quokkarina" };
+  const view = { id: "v", assetClass: "cognition", kind: "opinion", name: "Cafés are nice" };
+  const claim = { id: "c", assetClass: "knowledge", kind: "claim", name: "There are cafés" };
+  const talk = { eventType: "state_change", title: "Talk", participants: ["Quokkarina"] };
+  const { runId, sourceId } = stagedRun(store, [
+    {
+      text,
+      chunk: { speakerRole: "other_person", anchor },
+      assets: [
+        { ...view, assertedBy: "other_person", assertedName: "Quokkarina", evidence },
+        { ...claim, aboutRefs: ["Quokkarina"], evidence },
+      ],
+      edges: [{ relation: "related_to", from: "c", to: "Quokkarina", evidence }],
+      events: [{ ...talk, fromState: "with Quokkarina", toState: "alone", evidence }],
+    },
+  ]);
+  const [outcome] = publishRun(store, runId).result!;
+  completeRun(store, runId);
+  const nodeId = outcome!.nodeIds[0]!;
+  const [{ contribId }] = store.contributions.listByMemory("node", nodeId) as [ContributionRecord];
+  confirmAttribution(store, { nodeId, contribId, assertedBy: "user", rememberForSource: true });
+  const [chunk] = store.chunks.listBySource(sourceId);
+  redactSpan(store, { kind: "chunk", id: chunk!.chunkId, start: 0, end: "Quokkarina".length });
+  expect(store.graph.getNode(nodeId)).toMatchObject({ name: "Cafés are nice", assertedBy: "user" });
   expect(await file.leftOf(["Quokkarina"])).toEqual([]);
 });
 

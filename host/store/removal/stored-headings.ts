@@ -2,7 +2,10 @@ import type { ChunkAnchor, Coverage } from "../records/source-records.ts";
 import { parseJson, toJson } from "../sql/columns.ts";
 import type { SqlDatabase } from "../sql/driver.ts";
 
-/** Changes a heading or a speaker of a record in the anchors of its chunks, and in the keys by which coverage names them. */
+/**
+ * Changes a heading or a speaker of a record in the anchors of its chunks, and in the keys by which coverage
+ * names them.
+ */
 export function replaceHeading(db: SqlDatabase, sourceId: string, from: string, to: string): void {
   const inKey = (key: string) =>
     key.replace(/(?<=^para:).*(?=#\d+$)/s, (headings) => headings.split(from).join(to));

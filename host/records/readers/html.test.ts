@@ -8,8 +8,8 @@ test.each<[string, string]>([
   ["a<!-- <p>no</p> -->b<script>if (a<b) '<!--'</script>c<NAV>x</Nav>d", "abcd"],
   ['one<br>two<br clear="all"/>three', "one\ntwo\nthree"],
   [
-    "M&uuml;ller &Eacute;t&eacute; Luk&aacute;&scaron; &Omega;&sigmaf; 达&middot;芬奇 It&#146;s 5&nbsp;&euro;",
-    "Müller Été Lukáš Ως 达·芬奇 It’s 5 €",
+    "M&uuml;ller &Eacute;t&eacute; Dvo&rcaron;&aacute;k &Omega;&sigmaf; 达&middot;芬奇 It&#146;s 5&nbsp;&euro;",
+    "Müller Été Dvořák Ως 达·芬奇 It’s 5 €",
   ],
   [
     "&AMP;&#x4f60;&#22909;&hellip;&nope;&#0;&#x110000;&constructor;",

@@ -1,3 +1,5 @@
+import { characterEntities } from "character-entities";
+
 type Names = Record<string, string | undefined>;
 
 /** XML's predefined entities. */
@@ -9,59 +11,8 @@ const XML_NAMES: Names = {
   apos: "'",
 };
 
-/** The characters from U+00A1 to U+00FF, in their order. */
-const LATIN_NAMES =
-  "iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn sup2 sup3 " +
-  "acute micro para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest Agrave Aacute Acirc " +
-  "Atilde Auml Aring AElig Ccedil Egrave Eacute Ecirc Euml Igrave Iacute Icirc Iuml ETH Ntilde Ograve " +
-  "Oacute Ocirc Otilde Ouml times Oslash Ugrave Uacute Ucirc Uuml Yacute THORN szlig agrave aacute " +
-  "acirc atilde auml aring aelig ccedil egrave eacute ecirc euml igrave iacute icirc iuml eth ntilde " +
-  "ograve oacute ocirc otilde ouml divide oslash ugrave uacute ucirc uuml yacute thorn yuml";
-
-/** The letters from U+03B1 on. Each has its capital 32 places before it. */
-const GREEK_NAMES =
-  "alpha beta gamma delta epsilon zeta eta theta iota kappa lambda mu nu xi omicron pi rho sigmaf sigma tau " +
-  "upsilon phi chi psi omega";
-
-/** A name, and behind it its character. */
-const OTHER_NAMES =
-  "ScaronŠ scaronš YumlŸ fnofƒ circˆ tilde˜ lsaquo‹ rsaquo› dagger† Dagger‡ permil‰ prime′ Prime″ minus− ne≠ " +
-  "le≤ ge≥ asymp≈ equiv≡ infin∞ sum∑ prod∏ radic√ int∫ part∂ uarr↑ darr↓ harr↔ rArr⇒ hArr⇔ isin∈ cap∩ cup∪";
-
-const inOrder = (names: string, first: number) =>
-  names.split(" ").map((name, index) => [name, String.fromCharCode(first + index)]);
-
-const HTML_NAMES: Names = {
-  ...XML_NAMES,
-  ...Object.fromEntries([
-    ...inOrder(LATIN_NAMES, 0xa1),
-    ...inOrder(GREEK_NAMES, 0x3b1),
-    ...inOrder(
-      GREEK_NAMES.replace(/\b./g, (first) => first.toUpperCase()),
-      0x391,
-    ),
-    ...OTHER_NAMES.split(" ").map((pair) => [pair.slice(0, -1), pair.slice(-1)]),
-  ]),
-  nbsp: " ",
-  ensp: " ",
-  emsp: " ",
-  hellip: "…",
-  mdash: "—",
-  ndash: "–",
-  lsquo: "‘",
-  rsquo: "’",
-  sbquo: "‚",
-  ldquo: "“",
-  rdquo: "”",
-  bdquo: "„",
-  bull: "•",
-  euro: "€",
-  trade: "™",
-  larr: "←",
-  rarr: "→",
-  OElig: "Œ",
-  oelig: "œ",
-};
+/** Spaces of any width are plain ones. */
+const HTML_NAMES: Names = { ...characterEntities, nbsp: " ", ensp: " ", emsp: " " };
 
 /** A workbook also has characters as "_x000D_", where XML can't hold them. */
 export const decodeXml = (text: string) =>

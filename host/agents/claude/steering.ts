@@ -7,8 +7,9 @@ export interface Steer {
   onReceived(): void;
 }
 
+/** A model reads neighbouring blocks as one text, so each message ends its line. */
 const blocksOf = (content: Content): Exclude<Content, string> =>
-  typeof content === "string" ? [{ type: "text", text: content }] : content;
+  typeof content === "string" ? [{ type: "text", text: `${content}\n` }] : content;
 
 const joined = (contents: Content[]): Content =>
   contents.length === 1 ? contents[0]! : contents.flatMap(blocksOf);

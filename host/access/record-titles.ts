@@ -1,3 +1,4 @@
+import { archiveNameOf } from "#api";
 import type { MemoryHit } from "#memory-tools";
 import type { SourceRecord } from "#store";
 import type { HitContext } from "./context.ts";
@@ -37,7 +38,8 @@ export function knownTitles(
   };
 }
 
-/** A saved chat came in no file: what is stored as its file's name is its id. */
+/** A saved chat came in no file: what is stored as its file's name is its id. One out of an export has both. */
 function ownName({ userTitle, originalFilename, pipelineStats }: SourceRecord): string | null {
-  return userTitle || (pipelineStats.session ? null : originalFilename);
+  if (userTitle) return userTitle;
+  return originalFilename && !pipelineStats.session ? archiveNameOf(originalFilename) : null;
 }

@@ -102,6 +102,8 @@ test("a title that a model has made doesn't tell what is withheld from another p
   store.graph.patchNode(memoryId, { callPolicy: "restricted" });
   expect(await titles(agent)).toBe("letter.pdf");
 
+  store.sources.update(sourceId, { originalFilename: "chats.zip#1" });
+  expect(await titles(agent)).toBe("chats.zip");
   const savedChat = { originalFilename: "session:1", pipelineStats: { session: { lastTs: 1 } } };
   store.sources.update(sourceId, savedChat);
   expect(await callMemoryTool("get_chunk", { chunkId }, agent)).toHaveProperty("sourceTitle", null);

@@ -145,6 +145,11 @@ export const bridge = {
   markOnboardingDone: request<[skipped: boolean], DesktopState>("onboarding-done"),
   setPurpose: request<[purpose: Purpose], DesktopState>("set-purpose"),
   setIdentity: request<[change: Partial<DesktopState["identity"]>], DesktopState>("set-identity"),
+  /** What the user is writing and hasn't sent. */
+  draft: {
+    get: request<[], string>("draft-get"),
+    set: request<[text: string], void>("draft-set", "draft"),
+  },
   getVerifyStatus: request<[], VerifyStatus>("verify-status"),
   setVerifyEnabled: request<[on: boolean], VerifyStatus>("set-verify-enabled"),
   getLocale: request<[], DesktopLocale>("locale"),

@@ -7,6 +7,7 @@ import { log, showItemInFolder, stackOf } from "#platform";
 import { isObject } from "#text";
 import type { UpdateAnswers } from "../app-updater.ts";
 import { markOnboarded, readDesktopState, setCloseAction, setPurpose } from "../desktop-state.ts";
+import { keepDraft, readDraft } from "../draft.ts";
 import { setIdentity } from "../identity.ts";
 import type { LargeSaves } from "../large-saves.ts";
 import type { Libraries } from "../library/libraries.ts";
@@ -84,6 +85,10 @@ export function bridgeAnswers(desktop: Desktop): BridgeAnswers {
     markOnboardingDone: (skipped) => markOnboarded(userData, skipped === true),
     setPurpose: (purpose) => setPurpose(userData, purpose),
     setIdentity: (change) => setIdentity(userData, isObject(change) ? change : {}),
+    draft: {
+      get: () => readDraft(userData),
+      set: (written) => keepDraft(userData, text(written, "draft 需要文字")),
+    },
     getVerifyStatus: verifyStatus,
     setVerifyEnabled,
     getLocale: getDesktopLocale,

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
@@ -64,6 +64,7 @@ test.each([
   ["remember-cwd", "../up"],
   ["save-text-file", { suggestedName: "a.md" }],
   ["set-purpose", "fun"],
+  ["draft-set", 3],
   ["set-identity", { avatar: "data:image/gif;base64,AAAA" }],
   ["close-action-set", "minimize"],
   ["profiles-switch", 3],
@@ -81,6 +82,15 @@ test("a new language is stored before it is told", async () => {
   expect(readDesktopState(userData).locale).toBe("en");
   expect(await answer("kestrilon:locale", [], page)).toBe("en");
   expect(await answer("kestrilon:desktop-state", [], page)).toMatchObject({ locale: "en" });
+});
+
+test("what the user is writing is kept, and leaves no file once it is sent", async () => {
+  const files = readdirSync(userData);
+  await answer("kestrilon:draft-set", ["Half a thought"], page);
+  expect(await answer("kestrilon:draft-get", [], page)).toBe("Half a thought");
+  await answer("kestrilon:draft-set", [""], page);
+  expect(await answer("kestrilon:draft-get", [], page)).toBe("");
+  expect(readdirSync(userData)).toEqual(files);
 });
 
 function clearAllMemories(): never {

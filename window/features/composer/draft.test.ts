@@ -1,26 +1,22 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { draft, keepDraft } from "./draft.ts";
 
 afterEach(() => {
-  vi.restoreAllMocks();
-  vi.resetModules();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
 });
 
-test("what is being written is there again when the program has ended meanwhile", async () => {
-  const { draft } = await import("./draft.ts");
+test("what was being written comes back, is kept while the user writes, and is gone as soon as it is sent", async () => {
+  vi.useFakeTimers();
+  const set = vi.fn<(text: string) => Promise<void>>(async () => {});
+  vi.stubGlobal("kestrilon", { draft: { get: async () => "Half", set } });
+  await keepDraft();
+  expect(draft.get()).toBe("Half");
+  draft.set("Half a");
   draft.set("Half a thought");
-  vi.resetModules();
-  const next = await import("./draft.ts");
-  expect(next.draft.get()).toBe("Half a thought");
-  next.draft.set("");
-  vi.resetModules();
-  expect((await import("./draft.ts")).draft.get()).toBe("");
-});
-
-test("a browser that is told to store nothing lets the user write all the same", async () => {
-  vi.spyOn(window, "localStorage", "get").mockImplementation(() => {
-    throw new DOMException("Access is denied", "SecurityError");
-  });
-  const { appendToDraft, draft } = await import("./draft.ts");
-  appendToDraft("Half a thought");
-  expect(draft.get()).toBe("Half a thought");
+  vi.runAllTimers();
+  draft.set("Half a thought.");
+  draft.set("");
+  vi.runAllTimers();
+  expect(set.mock.calls).toEqual([["Half a thought"], [""]]);
 });

@@ -131,10 +131,12 @@ test("an answer's own reasoning moves into the fold before it", () => {
 test.each([
   [{ command: "ls", description: " List\n  files " }, "List files"],
   [{ command: ["git", "status"] }, "git status"],
-  [{ changes: [{ path: "a" }, 1, { path: "b" }] }, "a, b"],
+  [{ changes: [{ path: "/work/a" }, 1, { path: "/work/b" }, { path: "/c" }] }, "a, b, /c"],
   [{ depth: 2, other: " ", name: "tea" }, "tea"],
   [{ userMessageId: "m1", userQuote: "Tom is one person" }, "Tom is one person"],
   [{ depth: 2 }, ""],
   [{ content: "x".repeat(450) }, "x".repeat(200)],
   [null, ""],
-])("a call is summed up in one line: %#", (input, line) => expect(toolSummary(input)).toBe(line));
+])("a call is summed up in one line: %#", (input, line) =>
+  expect(toolSummary(input, "/work")).toBe(line),
+);

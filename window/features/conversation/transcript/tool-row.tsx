@@ -2,7 +2,6 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ToolItem } from "#harness";
 import { Json, shownOutput } from "#window/chats";
-import { relativeToCwd } from "#window/lib";
 import { MarkdownMessage } from "#window/markdown";
 import { memoryToolSummary } from "../evidence/memory-summary.ts";
 import { useTranscriptContext } from "./context.ts";
@@ -32,9 +31,9 @@ function Details({ item: { input, subagent, output } }: { item: ToolItem }) {
 export function ToolRow({ item }: { item: ToolItem }) {
   const { t } = useTranslation("agent");
   const [isOpen, setIsOpen] = useState(false);
-  const memory = memoryToolSummary(item);
-  const detail = memory?.detail ?? toolSummary(item.input);
   const { cwd } = useTranscriptContext().folder;
+  const memory = memoryToolSummary(item);
+  const detail = memory?.detail ?? toolSummary(item.input, cwd);
   return (
     <div className={ROW_BOX}>
       <button
@@ -51,8 +50,7 @@ export function ToolRow({ item }: { item: ToolItem }) {
           {memory?.label ?? item.name}
         </span>
         <span className={`min-w-0 flex-1 truncate ${memory ? "text-paper" : "text-hint"}`}>
-          {/* Of a whole path only the working folder would be in sight. */}
-          {relativeToCwd(cwd, detail) || detail}
+          {detail}
         </span>
         <span className="shrink-0 text-[11px] text-hint">
           {t(`chat.toolStatus.${item.status}`)}

@@ -1,5 +1,6 @@
 import { listOf, isObject, shorten } from "#text";
 import { revealMarks, textIn } from "#window/chats";
+import { relativeToCwd } from "#window/lib";
 
 /** The fields that tell most about a call, the best first. */
 const SUMMARY_KEYS = [
@@ -37,14 +38,20 @@ const wordsIn = (value: unknown) =>
   );
 
 /** What a call is about, in one line. */
-export function toolSummary(input: unknown): string {
+export function toolSummary(input: unknown, cwd: string): string {
+  /** Of a whole path only the working folder would be in sight. */
+  function inFolder(text: string): string {
+    const line = oneLine(text);
+    return relativeToCwd(cwd, line) || line;
+  }
   if (!isObject(input))
     return oneLine(textIn(input) ?? listOf(input).map(textIn).find(Boolean) ?? "");
   const named = SUMMARY_KEYS.map((key) => wordsIn(input[key])).find(Boolean);
+  if (named) return inFolder(named);
   const paths = listOf(input["changes"]).flatMap(
     (change) => (isObject(change) && textIn(change["path"])) || [],
   );
-  return oneLine(
-    named ?? (paths.join(", ") || Object.values(input).map(textIn).find(Boolean) || ""),
+  return (
+    paths.map(inFolder).join(", ") || oneLine(Object.values(input).map(textIn).find(Boolean) ?? "")
   );
 }

@@ -136,7 +136,9 @@ export function MemoryStage(props: MemoryStageProps) {
           {/* Tab leads from the timeline into its card. */}
           {shownPanel}
           <ZoomChips zoom={zoom} onChoose={closing(timeline.setZoom)} />
-          {floatingCount > 0 && !selectedEventId && <UndatedButton onClick={() => openList({})} />}
+          {floatingCount > 0 && (!selectedEventId || selected === null) && (
+            <UndatedButton onClick={() => openList({})} />
+          )}
           <MemoryLegend />
         </div>
       )}

@@ -132,6 +132,8 @@ test.each([
   [{ command: "ls", description: " List\n  files " }, "List files"],
   [{ command: ["git", "status"] }, "git status"],
   [{ changes: [{ path: "/work/a" }, 1, { path: "/work/b" }, { path: "/c" }] }, "a, b, /c"],
+  [{ path: "/work", pattern: "tea" }, "tea"],
+  [{ path: "/work" }, "/work"],
   [{ depth: 2, other: " ", name: "tea" }, "tea"],
   [{ userMessageId: "m1", userQuote: "Tom is one person" }, "Tom is one person"],
   [{ depth: 2 }, ""],

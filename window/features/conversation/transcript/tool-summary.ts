@@ -39,15 +39,15 @@ const wordsIn = (value: unknown) =>
 
 /** What a call is about, in one line. */
 export function toolSummary(input: unknown, cwd: string): string {
-  /** Of a whole path only the working folder would be in sight. */
-  function inFolder(text: string): string {
+  /** Of a whole path only the working folder would be in sight, which by itself tells nothing. */
+  function inFolder(text = ""): string {
     const line = oneLine(text);
-    return relativeToCwd(cwd, line) || line;
+    return relativeToCwd(cwd, line) ?? line;
   }
   if (!isObject(input))
     return oneLine(textIn(input) ?? listOf(input).map(textIn).find(Boolean) ?? "");
-  const named = SUMMARY_KEYS.map((key) => wordsIn(input[key])).find(Boolean);
-  if (named) return inFolder(named);
+  const named = SUMMARY_KEYS.map((key) => inFolder(wordsIn(input[key]))).find(Boolean);
+  if (named) return named;
   const paths = listOf(input["changes"]).flatMap(
     (change) => (isObject(change) && textIn(change["path"])) || [],
   );

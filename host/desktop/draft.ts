@@ -9,7 +9,7 @@ export const readDraft = (userData: string): string => readTextIfPresent(fileOf(
 
 /**
  * Nothing stays of a message that was sent or emptied. It is written in place, without waiting for the
- * disk: this happens while the user types, and a kill must not leave half of a replacement behind.
+ * disk: this happens at every key, and a kill must not leave half of a replacement behind.
  */
 export function keepDraft(userData: string, text: string): void {
   if (text) writeFilePrivate(fileOf(userData), text);

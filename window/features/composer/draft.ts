@@ -8,26 +8,15 @@ export function appendToDraft(text: string): void {
   if (text) draft.set(draft.get().trim() ? `${draft.get()}\n${text}` : text);
 }
 
-/** The draft goes to the disk so often while the user writes, not at every key. */
-const EVERY_MS = 500;
-
 /**
- * Brings back what was being written when the page or the program ended, and has the host keep it from
- * now on. The browser's own storage would hold the words of sent messages long after their chat is deleted.
+ * Brings back what was being written when the page or the program ended, and has the host keep every
+ * change from now on. The browser's own storage would hold the words of sent messages long after their
+ * chat is deleted.
  */
 export async function keepDraft(): Promise<void> {
   const { get, set } = window.kestrilon.draft;
   appendToDraft(await get());
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  function save() {
-    clearTimeout(timer);
-    timer = undefined;
-    set(draft.get()).catch(console.error);
-  }
-  draft.subscribe(() => {
-    if (draft.get()) timer ??= setTimeout(save, EVERY_MS);
-    else save(); // What has just been sent must not come back.
-  });
+  draft.subscribe(() => void set(draft.get()).catch(console.error));
 }
 
 /**

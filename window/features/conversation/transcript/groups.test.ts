@@ -131,14 +131,14 @@ test("an answer's own reasoning moves into the fold before it", () => {
 test.each([
   [{ command: "ls", description: " List\n  files " }, "List files"],
   [{ command: ["git", "status"] }, "git status"],
-  [{ changes: [{ path: "/work/a" }, 1, { path: "/work/b" }, { path: "/c" }] }, "a, b, /c"],
-  [{ path: "/work", pattern: "tea" }, "tea"],
-  [{ path: "/work" }, "/work"],
+  [{ changes: [{ path: "/tea/a" }, 1, { path: "/tea/b" }, { path: "/c" }] }, "a, b, /c"],
+  [{ path: "/tea", pattern: "pot" }, "pot"],
+  [{ path: "/tea" }, "/tea"],
   [{ depth: 2, other: " ", name: "tea" }, "tea"],
   [{ userMessageId: "m1", userQuote: "Tom is one person" }, "Tom is one person"],
   [{ depth: 2 }, ""],
   [{ content: "x".repeat(450) }, "x".repeat(200)],
   [null, ""],
 ])("a call is summed up in one line: %#", (input, line) =>
-  expect(toolSummary(input, "/work")).toBe(line),
+  expect(toolSummary(input, "/tea")).toBe(line),
 );

@@ -1,17 +1,10 @@
-import { sourceAttributionKey, stagedWindowOf } from "#publishing";
-import {
-  nowIso,
-  type Assertion,
-  type ContributionRecord,
-  type DictionaryEntry,
-  type SqliteStoreImpl,
-} from "#store";
+import { sourceAttributionKey } from "#publishing";
+import { nowIso, type ContributionRecord, type SqliteStoreImpl } from "#store";
 import { normalizeName } from "#text";
 import { findMemory, writeTitle } from "../memory.ts";
-import { saidWords } from "./said-words.ts";
-import { TOMBSTONE } from "./tombstone.ts";
-
-type Change = (text: string) => string;
+import { isToldOf, keptBy, redactSaying } from "./redact-saying.ts";
+import { redactStaged } from "./redact-staged.ts";
+import { saidWords, type Change } from "./said-words.ts";
 
 /**
  * Takes removed words also out of what models made of the record: names, descriptions, titles and
@@ -56,11 +49,11 @@ export function redactMemories(
   });
 
   store.dictionary.removeSources([sourceId], words.filter(isToldOf(ofRecord)));
-  const tags = store.tags.listForSource(sourceId).filter(({ name }) => ofPassage(name) !== name);
-  store.tags.forgetForSource(
-    sourceId,
-    tags.map(({ tagId }) => tagId),
-  );
+  const isKept = keptBy(ofPassage);
+  const tagIds = store.tags
+    .listForSource(sourceId)
+    .flatMap(({ name, tagId }) => (isKept(name) ? [] : tagId));
+  store.tags.forgetForSource(sourceId, tagIds);
   redactStaged(store, sourceId, { ofPassage, ofRecord });
   const source = store.sources.get(sourceId);
   if (source) {
@@ -127,90 +120,5 @@ function forgetCopies(
   }
   for (const { entryId, targetNodeId } of store.dictionary.lookup(name ?? "")) {
     if (targetNodeId === memoryId) store.dictionary.remove(entryId);
-  }
-}
-
-const TEXTS = ["name", "title", "description", "body", "fromState", "toState"] as const;
-const LISTS = ["aliases", "participants"] as const;
-
-type Saying = Pick<Assertion, (typeof TEXTS | typeof LISTS)[number] | "assertedName">;
-
-function redactSaying<Said extends Saying>(saying: Said, change: Change): Said {
-  const redacted = { ...saying };
-  const isKept = keptBy(change);
-  for (const field of TEXTS) {
-    const text = saying[field];
-    if (typeof text === "string") redacted[field] = change(text) as Said[typeof field];
-  }
-  for (const field of LISTS) {
-    if (saying[field]) redacted[field] = saying[field].filter(isKept) as Said[typeof field];
-  }
-  if (!isKept(saying.assertedName)) redacted.assertedName = null;
-  const { attributes } = saying as Pick<Assertion, "attributes">;
-  const isSame = (["name", "title", "assertedName"] as const).every(
-    (field) => redacted[field] === saying[field],
-  );
-  if (!attributes || (isSame && isKept(attributes.sourceSpeaker))) return redacted;
-  const { dedupeKey: _key, mergedNames: _names, ...others } = attributes;
-  if (!isKept(others.sourceSpeaker)) delete others.sourceSpeaker;
-  return { ...redacted, attributes: others };
-}
-
-/** Whether nothing has to be removed from words. */
-function keptBy(change: Change) {
-  return (words: unknown) => typeof words !== "string" || change(words) === words;
-}
-
-/** Without the references that name what was removed. */
-function redactReferences<Said extends object>(saying: Said, isKept: (name: unknown) => boolean) {
-  const fields = Object.entries(saying).map(([field, value]: [string, unknown]) => {
-    if (!/Refs?$/.test(field)) return [field, value];
-    return [field, Array.isArray(value) ? value.filter(isKept) : isKept(value) ? value : undefined];
-  });
-  return Object.fromEntries(fields) as Said;
-}
-
-/** Whether a question about a word would tell what was removed, itself or in a meaning that it offers. */
-function isToldOf(change: Change) {
-  return ({ term, candidates }: Pick<DictionaryEntry, "term"> & { candidates: object[] }) => {
-    const text = JSON.stringify([term, candidates]);
-    return change(text) !== text;
-  };
-}
-
-/** Redacts the stored answers of the record's runs, from which an interrupted run would publish again. */
-function redactStaged(
-  store: SqliteStoreImpl,
-  sourceId: string,
-  { ofPassage, ofRecord }: ReturnType<typeof saidWords>,
-): void {
-  const isTold = isToldOf(ofRecord);
-  const isKept = keptBy(ofRecord);
-  for (const { runId } of store.runs.listRunsBySource(sourceId)) {
-    for (const window of store.runs.listWindows(runId)) {
-      const staged = stagedWindowOf(window);
-      if (!staged) {
-        // A half-finished answer may quote the removed text, and its window is read again anyway.
-        if (window.staged) store.runs.upsertWindow({ ...window, staged: null });
-        continue;
-      }
-      const redact = <Item extends { change: object; quotes: readonly object[] }>(item: Item) => {
-        const isConcerned = JSON.stringify(item.quotes).includes(TOMBSTONE);
-        const change = redactSaying(item.change as Assertion, isConcerned ? ofPassage : ofRecord);
-        return { ...item, change: redactReferences(change, isKept) };
-      };
-      const redacted = {
-        ...staged,
-        summary: ofRecord(staged.summary),
-        tags: staged.tags.filter(keptBy(ofPassage)),
-        assets: staged.assets.map(redact),
-        edges: staged.edges.filter(({ change }) => isKept(change.from) && isKept(change.to)),
-        events: staged.events.map(redact),
-        dictionary: staged.dictionary.filter((word) => !isTold(word)),
-        entities: staged.entities.filter(isKept),
-        dropped: staged.dropped.map((item) => ({ ...item, name: ofPassage(item.name) })),
-      };
-      store.runs.upsertWindow({ ...window, staged: redacted });
-    }
   }
 }

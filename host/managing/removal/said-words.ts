@@ -1,7 +1,7 @@
 import { isWholeName, isWordCharacter, lowerCase } from "#text";
 import { TOMBSTONE } from "./tombstone.ts";
 
-type Change = (text: string) => string;
+export type Change = (text: string) => string;
 
 export type SaidWords = {
   /** For texts about the passage itself: removes any longer words that they have in common with it. */

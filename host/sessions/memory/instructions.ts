@@ -1,37 +1,43 @@
-// How users tell an agent what to do with the material in the same message.
+// What users say about saving a text, beside the text itself. The agent reads it too and decides what is saved: these
+// rules only stop it where the user has plainly forbidden it. In doubt nothing is forbidden, and no line is left out.
 
-const INSTRUCTION_VERB =
-  /保存|沉淀|记住|记下|记录|存进|存入|存到|收进|入库|概括|总结|整理|归纳|分析|翻译|改写|润色|\b(?:save|store|remember|summari[sz]e)\b/i;
-const INSTRUCTION_CUE =
-  /请|帮我|帮忙|麻烦|把|将|给我|^(?:保存|沉淀|记住|记下|存|整理|概括|总结)|^(?:please|save|store|summari[sz]e|remember)\b/i;
-const TRAILING_INSTRUCTION =
-  /(?:这句|这条|这行|这段话|本句|以上指令|上面这句)[^。\r\n]{0,6}(?:不要|别|不用|无需|无须|不必)|(?:只|直接)回复|^(?:发送后|发完)/;
+const STOP = "\\s.,;:!?，。；：！？、";
 
-const isInstruction = (text: string) => INSTRUCTION_CUE.test(text) && INSTRUCTION_VERB.test(text);
+const SAVING = `(?:保存|沉淀|入库|存(?![在放款货量折钱])|[记記](?![得性者忆账仇错混])|[写加放收][进入到][^${STOP}]{0,6}记忆)`;
+const FORBIDDEN_ZH =
+  `(?:先|暂时)?(?:不[要用必许]|不需要|[别別勿]|无[需须]|暂不)[再先]?(?:帮我)?(?:把[^${STOP}]{0,20}?)?${SAVING}` +
+  // A bare 不 forbids only at the end: 这个不存. Elsewhere it tells of a habit, as in 从来不存现金.
+  `|不${SAVING}(?=了|[${STOP}]|$)`;
 
-/** Whether a first line only says what to do with what follows. */
-export const introducesMaterial = (line: string): boolean =>
-  line.length <= 40 && /[:：]$/.test(line) && isInstruction(line);
-
-/** Whether a last paragraph only says what to leave out, or how to answer. */
-export const asksToSkip = (paragraph: string): boolean =>
-  paragraph !== "" &&
-  paragraph.length <= 40 &&
-  !paragraph.includes("\n") &&
-  TRAILING_INSTRUCTION.test(paragraph);
-
-export const looksLikeInstruction = (paragraph: string): boolean =>
-  paragraph.length <= 80 && (isInstruction(paragraph) || TRAILING_INSTRUCTION.test(paragraph));
-
-const NEGATOR = "(?:不要|别|不用|不必|无需|无须|不需要|请勿|勿|先别|暂时不要|暂不|不)";
-const FILLER = "(?:再|先)?(?:帮我)?(?:把[^\\r\\n,，.。;；!！?？]{0,20}?)?";
-const SAVE_VERB =
-  "(?:保存|存(?![在款货量折])|沉淀|记下|记住|记录|记进|记到|记(?![得性者忆账])|写进记忆|写入记忆|收进|入库)";
-const ENGLISH =
-  "\\b(?:don['’]t|dont|do not|never|no need to|without)\\s+(?:save|saving|store|storing|remember|memori[sz]e|keep)\\b";
+const TO_MEMORY = "(?:add|put|keep)\\b[^.\\r\\n]{0,30}\\b(?:memory|kestrilon)";
+const FORBIDDEN_EN =
+  // "I can never remember it" forbids nothing.
+  "(?<!\\b(?:i|we|he|she|they|who)(?:['’]\\w+)? (?:(?:can|could|just|really) )?)" +
+  "\\b(?:(?:don\\W?t|do not)(?: (?:need|have) to)?|no need to|without|never) " +
+  `(?:save|(?:saving|stor(?:e|ing)|keep(?:ing)?|remember) (?:this|that|it|any|my|what)|${TO_MEMORY})\\b`;
 
 /** "Don't save this", in both languages. */
-export const NEGATED_SAVE = new RegExp(`${NEGATOR}${FILLER}${SAVE_VERB}|${ENGLISH}`, "i");
+export const FORBIDDEN = new RegExp(`${FORBIDDEN_ZH}|${FORBIDDEN_EN}`, "gi");
 
-export const AFFIRMED_SAVE =
-  /沉淀|保存|存进|存入|存到|存下|存起来|存一下|记下|记住|记进|记到|记录下|写进记忆|写入记忆|收进记忆|入库|\b(?:save|store|add|put|keep)\b[^.\r\n]{0,30}\b(?:memory|kestrilon)\b|remember (?:this|that|it)|\bmemori[sz]e\b/i;
+/** "Save this": not "I'll save it myself", nor "wait until I say save it". */
+export const WANTED = new RegExp(
+  `(?<!我[自会来说][^${STOP}]*)(?:保存|沉淀|入库|[存记記](?:[下进入到住着]|一下|起来))` +
+    "|(?:^|[\\r\\n.,;:!?，。；：！？]|\\b(?:please|pls|and|so|but|just|then|yes|ok|can you|could you)\\b)\\s*" +
+    `(?:save|store|remember|${TO_MEMORY})\\b`,
+  "i",
+);
+
+/** Whether a first line only asks to save what follows. "Please remember Ada's sizes:" is part of the text. */
+export const onlyAsks = (line: string): boolean =>
+  /[存记]|沉淀|整理|save|store|remember/i.test(line) &&
+  /^(?:[请把将存的后到进入里]|帮我|麻烦|保存|沉淀|记忆|记[住下]?来?|整理|一下|下面|以下|这[些段]|内容|资料|要点|please|save|store|remember|this|these|the|following|\s)+[:：]$/i.test(
+    line,
+  );
+
+/** Whether a last paragraph only says not to save itself, or how to answer. */
+export const asksToSkip = (paragraph: string): boolean =>
+  paragraph.length <= 40 &&
+  !paragraph.includes("\n") &&
+  (/^请?(?:只|直接)回复/.test(paragraph) ||
+    (/^(?:(?:上面)?[这本][句条行段]|以上指令)/.test(paragraph) &&
+      paragraph.search(FORBIDDEN) >= 0));

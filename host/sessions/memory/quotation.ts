@@ -2,7 +2,7 @@ import type { ItemId } from "#harness";
 import type { IngestTextSource } from "#memory-tools";
 import { shorten } from "#text";
 import type { ResolvedUserText } from "#tools";
-import { asksToSkip, introducesMaterial } from "./instructions.ts";
+import { asksToSkip, onlyAsks } from "./instructions.ts";
 
 /** What the user said in one message. */
 export interface UserText {
@@ -78,7 +78,7 @@ function withLineMarks(text: string, [start, end]: Span): Span {
 function afterInstruction(text: string, [start, end]: Span): number {
   const stretch = text.slice(start, end);
   const lineEnd = stretch.indexOf("\n");
-  if (lineEnd < 0 || !introducesMaterial(stretch.slice(0, lineEnd).trim())) return start;
+  if (lineEnd < 0 || !onlyAsks(stretch.slice(0, lineEnd).trim())) return start;
   const material = start + stretch.length - stretch.slice(lineEnd).trimStart().length;
   return material < end ? material : start;
 }

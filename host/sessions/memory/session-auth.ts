@@ -7,11 +7,13 @@ import type { AuthorizationVerdict, SessionAttachment, SessionAuth, UserTextHit 
 import type { MemoryScope } from "#vocabulary";
 import type { Conversation } from "./conversation.ts";
 import type { LinkedChat } from "./linked-chat.ts";
-import { resolveUserText } from "./quotation.ts";
+import { resolveUserText, type UserText } from "./quotation.ts";
 import { ingestDenied } from "./save-intent.ts";
 
 /** Who a session is to the memory tools. Each answer is given for the session as it stands. */
 export function buildSessionAuth(chat: LinkedChat, conversation: Conversation): SessionAuth {
+  /** What the user had said when saving was last refused. */
+  let asked: readonly UserText[] = [];
   return {
     sessionId: chat.id,
     currentRunId: () => chat.runningRun(),
@@ -25,7 +27,12 @@ export function buildSessionAuth(chat: LinkedChat, conversation: Conversation): 
     allowSoftOnly: () => chat.view.run.softOnlyAllowed,
     findUserText: (text) => findUserText(conversation, text),
     resolveUserText: (source) => resolveUserText(conversation.knownMessages, source),
-    ingestDenied: (input) => ingestDenied(conversation.knownMessages, input),
+    ingestDenied(input) {
+      const messages = conversation.knownMessages;
+      const denial = ingestDenied(messages, input, asked);
+      if (denial) asked = messages;
+      return denial;
+    },
     hasAuthorization({ tool, input }): AuthorizationVerdict {
       if (conversation.isAllowed(tool, input)) return "granted";
       return autoApproves(chat.header().provider, chat.header().modeId) ? "auto" : "none";

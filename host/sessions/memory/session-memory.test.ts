@@ -269,6 +269,18 @@ test("the memory tools know the chat by its token, as it is at each call", async
   expect(chats.manager.resolveMemoryToken(token)).toBeNull();
 });
 
+test("a refusal to save ends with the user's answer, and not before", async () => {
+  const { manager, agent } = chats;
+  const { sessionId } = await manager.createSession({ provider: "kestrilon" });
+  await manager.startRun(sessionId, "Don't save this: the door code is 4432");
+  const run = await agent.nextRun();
+  const { auth } = agent.context!.memory;
+  const source = { messageId: auth.currentUserMessage()!.messageId };
+  expect(auth.ingestDenied({ source })).toMatch("Don't save");
+  run.takeSteer("Go on");
+  expect(auth.ingestDenied({ source })).toBeNull();
+});
+
 test("what the user took back was never said", async () => {
   const { manager, agent } = chats;
   const { sessionId } = await manager.createSession({ provider: "kestrilon" });

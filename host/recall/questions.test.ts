@@ -33,6 +33,9 @@ const NOTES = {
   nextjs: "The shop's new site is made with Next.js and a theme that Tom has bought.",
   adam: "Adam is allergic to nuts, milk and eggs.",
   adams: "Ask Mr Adams.",
+  holiday: "Time off: 3 to 14 August.",
+  series: "Jonas wants to watch The Last of Us with me.",
+  boiler: "Turn off the boiler.",
   // It shares only words with the question about the umbrella that say nothing.
   early: "Last week we put the chairs out early.",
 };
@@ -77,6 +80,8 @@ const QUESTIONS: Record<string, keyof typeof NOTES | null> = {
   "Which neighbour has our spare key?": "keys",
   "Where do I work?": "studio",
   "Where did I put my umbrella last week?": "umbrella",
+  "When is my next time off?": "holiday",
+  "Who wants to watch The Last of Us?": "series",
   "Next.js": "nextjs",
   "Who is Adam?": "adam",
   "What did the doctor say?": null,

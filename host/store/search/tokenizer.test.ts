@@ -20,6 +20,8 @@ test.each([
   ["What does Maria think about the kiln?", "kiln maria"],
   ["Who is Maria, and how much should I pay her?", "maria pay"],
   ["what to do", "do to what"],
+  ["What time will my time off be this year?", "off time will"],
+  ["The Last of Us", "last us"],
   ["看法", "看法"],
   ["我的看法", "的看 看法"],
 ])("%s is searched by %s", (query, terms) => {

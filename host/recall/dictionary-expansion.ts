@@ -1,6 +1,6 @@
 import { buildNodeHit, type HitContext } from "#access";
 import { callPolicyForText } from "#memory";
-import type { DictionaryEntry, NodeRecord } from "#store";
+import { isNoiseAlone, type DictionaryEntry, type NodeRecord } from "#store";
 import { normalizeName } from "#text";
 import { isNameable } from "./nameable.ts";
 
@@ -8,8 +8,10 @@ import { isNameable } from "./nameable.ts";
 export type Expansion = {
   /** More words to search for. */
   extra: string[];
-  /** Nodes that the question names. */
-  nodeIds: string[];
+  /** Nodes that the question asks about and nothing else. */
+  named: string[];
+  /** Nodes that it may mean: "Will the bakery be open?" doesn't ask for Will. */
+  meant: string[];
   notes: string[];
 };
 
@@ -19,16 +21,18 @@ const MOST_ENTRIES = 500;
 export function expandByDictionary(context: HitContext, query: string): Expansion {
   const { store } = context;
   const asked = query.toLowerCase();
-  const expansion: Expansion = { extra: [], nodeIds: [], notes: [] };
+  const expansion: Expansion = { extra: [], named: [], meant: [], notes: [] };
   for (const entry of store.dictionary.listConfirmed(MOST_ENTRIES)) {
     const { term, aliases, targetNodeId } = entry;
-    if (!targetNodeId || ![term, ...aliases].some((form) => isMentioned(form, asked))) continue;
+    const word = [term, ...aliases].find((form) => isMentioned(form, asked));
+    if (!targetNodeId || !word) continue;
     const node = store.graph.getNode(targetNodeId);
     if (!mayExpand(context, entry, node)) continue;
     const meaning = node?.name ?? targetNodeId;
     if (normalizeName(meaning) === normalizeName(term)) continue;
     expansion.extra.push(meaning, ...(node?.aliases ?? []));
-    if (node) expansion.nodeIds.push(node.nodeId);
+    const isAll = isNoiseAlone(asked.replace(word.trim().toLowerCase(), " "));
+    if (node) expansion[isAll ? "named" : "meant"].push(node.nodeId);
     expansion.notes.push(`词典:${term} → ${meaning}`);
   }
   return expansion;

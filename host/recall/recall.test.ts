@@ -78,6 +78,16 @@ test("a word of one character finds what is said of whom it means", () => {
   expect(ids(ask(store, { query: "妈", scope: "assets" }))).toEqual([memoryId, said.memoryId]);
 });
 
+test("a person's short name that is also a common word answers only who asks for them", () => {
+  const store = openTestStore();
+  const person = remember(store, { ...PERSON, name: "William Ott", description: "a plumber" });
+  const bakery = remember(store, { ...FACT, name: "bakery", description: "It will open at eight" });
+  confirm(store, "Will", person.memoryId);
+  const best = (query: string) => ids(ask(store, { query, scope: "assets" }))[0];
+  expect(best("Will the bakery be open?")).toBe(bakery.memoryId);
+  expect(best("Who is Will?")).toBe(person.memoryId);
+});
+
 test("whoever a question is about comes early, however much else is said of them", () => {
   const store = openTestStore();
   const { memoryId } = remember(store, { ...PERSON, name: "陈默", description: "茶社的主人" });

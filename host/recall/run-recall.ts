@@ -49,8 +49,8 @@ export function runRecall(
     phrase,
     minHits: minHitsRequired(ownTerms),
   });
-  findings.addNamed(store.search.exactNodes(normalizeName(query)), dictionary.nodeIds);
-  findings.addMentioned(namedInQuestion(store, query));
+  findings.addNamed(store.search.exactNodes(normalizeName(query)), dictionary.named);
+  findings.addMentioned([...namedInQuestion(store, query), ...dictionary.meant]);
   if (semantic) findings.addSimilar(semantic.candidates);
   findings.addWorded();
   if (time) findings.addDated(time);

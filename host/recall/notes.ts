@@ -81,8 +81,12 @@ export function datesNote(store: SqliteStoreImpl, hits: readonly MemoryHit[]): s
   const records = [...store.sources.getMany([...titles.keys()]).values()].toSorted((a, b) =>
     compareTexts(b.capturedAt, a.capturedAt),
   );
-  const days = records.map(({ capturedAt }) => localDay(capturedAt));
-  if (new Set(days).size < 2) return [];
-  const dates = records.map(({ sourceId }, at) => `${days[at]}「${titles.get(sourceId)}」`);
-  return [`记录的存入日期,新的在前:${dates.slice(0, MOST_DATES).join("、")}`];
+  // To the minute: who corrects what they said mostly does so on the same day.
+  const times = records.map(
+    ({ capturedAt }) =>
+      `${localDay(capturedAt)} ${new Date(capturedAt).toTimeString().slice(0, 5)}`,
+  );
+  if (new Set(times).size < 2) return [];
+  const dates = records.map(({ sourceId }, at) => `${times[at]}「${titles.get(sourceId)}」`);
+  return [`记录的存入时间,新的在前:${dates.slice(0, MOST_DATES).join("、")}`];
 }

@@ -462,11 +462,13 @@ test("of two views, the model learns which one the user came to last", () => {
   const store = openTestStore();
   const view = { ...OPINION, ...MINE, name: "Wholesale" };
   const now = { userTitle: "A new shop", capturedAt: "2026-09-22T10:00:00Z" };
+  const corrected = { userTitle: "No, two shops", capturedAt: "2026-09-22T10:05:00Z" };
   const earlier = { userTitle: "The plan", capturedAt: "2025-04-25T10:00:00Z" };
   remember(store, view, { source: now });
+  remember(store, view, { source: corrected });
   remember(store, { ...view, stance: "opposed" }, { source: earlier });
   expect(ask(store, { query: "wholesale", scope: "assets" }).meta.notes.at(-1)).toMatch(
-    /2026-09-2\d「A new shop」、2025-04-2\d「The plan」/,
+    /-2\d \d\d:05「No, two shops」、2026-09-2\d \d\d:00「A new shop」、2025-04-2\d \S+「The plan」/,
   );
 });
 

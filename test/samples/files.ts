@@ -23,9 +23,9 @@ const shown = (line: string) =>
 
 /**
  * A PDF of one page per text. The fonts are not embedded, as in many Chinese files: reading them takes the
- * character maps. A title in bytes is written as old programs do.
+ * character maps.
  */
-export function samplePdf(pages: string[], title: string | Uint8Array = ""): Uint8Array {
+export function samplePdf(pages: string[], title = ""): Uint8Array {
   const contents = pages.map((text) =>
     text
       .split("\n")
@@ -39,7 +39,7 @@ export function samplePdf(pages: string[], title: string | Uint8Array = ""): Uin
   const objects = [
     "<< /Type /Catalog /Pages 2 0 R >>",
     `<< /Type /Pages /Count ${pages.length} /Kids [${kids}] >>`,
-    `<< /Title <${typeof title === "string" ? `feff${hex(title)}` : title.toHex()}> >>`,
+    `<< /Title <feff${hex(title)}> >>`,
     "<< /Type /Font /Subtype /Type0 /BaseFont /STSong /Encoding /UniGB-UCS2-H /DescendantFonts [5 0 R] >>",
     "<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >> /W [1 95 500] >>",
     ...contents.flatMap((content, index) => [

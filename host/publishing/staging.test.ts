@@ -133,16 +133,31 @@ test.each([
   expect(timeOf(occurredAt, quote, {}, today)).toEqual(time);
 });
 
+// The model was told the record's date, and has read whether something is over.
 test.each([
-  ["a wedding planned for the autumn", "2026-02-10", "2026-10-02", "10月2日办婚礼", "2026-10-02"],
-  ["a trip that is over", "2026-10-18", "2025-11-20", "11月20日去了京都", "2025-11-20"],
-  ["an important meeting", "2026-10-18", "2025-11-20", "11月20日开重要会议", "2025-11-20"],
-  ["a job that somebody left", "2026-07-05", "2025-08-20", "8月20日离职", "2025-08-20"],
-  ["a trip to come", "2026-10-18", "2025-11-20", "11月20日就要去京都了", "2026-11-20"],
-  ["a handover next spring", "2026-06-10", "2027-02-20", "预计2月20日交房", "2027-02-20"],
-  ["a move before New Year", "2027-01-05", "2027-12-28", "12月28日搬的家", "2026-12-28"],
-])("%s stands in the year that is meant", (_, today, given, quote, occurredAt) => {
-  expect(timeOf(given, quote, {}, today)[0]).toBe(occurredAt);
+  ["2026-01-10", "2026-11-15", "我们的婚礼定在11月15日"],
+  ["2026-01-10", "2025-11-15", "11月15日做了手术"],
+  ["2026-07-05", "2025-08-20", "8月20日离职，还要赔三个月工资"],
+  ["2026-12-20", "2027-01-15", "1月15日交论文"],
+  ["2026-12-20", "2026-01-15", "started on 1/15, will stay"],
+])("in a record of %s, the year of %s holds: %s", (today, occurredAt, quote) => {
+  expect(timeOf(occurredAt, quote, {}, today)).toEqual([occurredAt, "day", "bound"]);
+});
+
+test("a time is on the day that was told, wherever the program runs", () => {
+  const event = { dueAt: "2024-01-01T00:00:00+00:00", validFrom: "2024-01-01T00:00:00.000Z" };
+  const evidence = [{ quote: "New Year 2024" }];
+  const told = { eventType: "action", title: "x", occurredAt: "2024-01-01T00:00:00Z", evidence };
+  const utc = { ...told, evidence: [{ quote: "The window opens at 00:00 UTC" }] };
+  const { events } = stage({ memory_events: [{ ...told, ...event }, utc] });
+  expect(events.map(({ change }) => change)).toMatchObject([
+    {
+      occurredAt: "2024-01-01T00:00:00",
+      dueAt: "2024-01-01T00:00:00",
+      validFrom: "2024-01-01T00:00:00.000",
+    },
+    { occurredAt: "2024-01-01T00:00:00Z" },
+  ]);
 });
 
 test.each([

@@ -312,6 +312,7 @@ test("a table whose view doesn't fit is read by half the rows, never by its chun
 test.each([
   ["in its heading", "diary.md", "# 2019 年旅行记", "2019-10-03"],
   ["in Chinese digits", "diary.md", "# 二〇一九年旅行记", "2019-10-03"],
+  ["in words", "diary.md", "# 毕业那年的旅行", "2019-10-03"],
   ["in its file name", "20190930.md", "# 旅行记", "2019-10-03"],
   ["nowhere", "diary.md", "# 旅行记 120190", "2026-10-03"],
   ["beside its start date", "chat.md", "会话「2019」开始于 2024-11-01 10:00", "2024-10-03"],

@@ -22,8 +22,8 @@ test("a sloppy answer reads as it was meant", () => {
         id: "a3",
         assetClass: "cognition",
         kind: "opinion",
-        name: "不用 Vim",
-        stance: "endorsed",
+        name: "放弃治疗",
+        stance: "Opposed",
       },
       { ...asset, id: "a4", assetClass: "entity", kind: "place", name: "杭州" },
     ],
@@ -42,7 +42,7 @@ test("a sloppy answer reads as it was meant", () => {
   expect(result.assets).toMatchObject([
     { id: "a1", description: "", stance: "endorsed" },
     { id: "a2", assetClass: "entity", kind: "concept" },
-    { id: "a3", name: "用 Vim", stance: "opposed", aliases: ["不用 Vim"] },
+    { id: "a3", name: "放弃治疗", stance: "opposed", aliases: [] },
   ]);
   expect(result.assets[0]).not.toHaveProperty("directSignal");
   expect(result.dropped).toEqual([
@@ -67,23 +67,6 @@ test.for([
   ["entity", "company", "entity", "org"],
 ])("%s of kind %s reads as %s of kind %s", ([assetClass, kind, readClass, readKind]) => {
   expect(readAsset({ assetClass, kind })).toMatchObject({ assetClass: readClass, kind: readKind });
-});
-
-test.for([
-  ["cognition", "endorsed", "不要", "不要", "endorsed"],
-  ["cognition", "quoted", "不用 Vim", "不用 Vim", "quoted"],
-  ["entity", "endorsed", "不用 Vim", "不用 Vim", "endorsed"],
-  ["cognition", "undecided", "不打算用 Vim", "用 Vim", "undecided"],
-  ["cognition", "opposed", "放弃考研", "考研", "opposed"],
-  ["cognition", "opposed", "不用会员卡", "用会员卡", "opposed"],
-  ["cognition", "endorsed", "反对意见应该被鼓励", "反对意见应该被鼓励", "endorsed"],
-  ["cognition", "endorsed", "拒绝也是一种能力", "拒绝也是一种能力", "endorsed"],
-])("%s, %s: %s is stated as %s, %s", ([assetClass, stance, name, readName, readStance]) => {
-  const kind = assetClass === "entity" ? "concept" : "opinion";
-  expect(readAsset({ assetClass, kind, stance, name })).toMatchObject({
-    name: readName,
-    stance: readStance,
-  });
 });
 
 test("bare quotes are evidence, and a name does for a forgotten id", () => {

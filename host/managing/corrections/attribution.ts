@@ -1,6 +1,6 @@
 import { messages } from "#language";
 import { reproject, withMemoryTx, type MemoryTxResult } from "#memory";
-import { sourceAttributionKey, type SourceAttribution } from "#publishing";
+import type { SourceAttribution } from "#publishing";
 import type { ContributionRecord, SettingKey, SqliteStoreImpl } from "#store";
 import type { AssertedBy } from "#vocabulary";
 import { managementContext, ManagementRefusal, type ManagementInput } from "../management.ts";
@@ -11,6 +11,7 @@ import { managingMessages } from "../texts.ts";
 import { insertUserContribution } from "../user-contribution.ts";
 import { rollbackMisclassifiedCognition } from "./misclassification.ts";
 import { settleSourceEvents } from "./source-events.ts";
+import { speakerKeyOf, speakerKeysOf } from "./speaker-keys.ts";
 
 export type AttributionInput = ManagementInput & {
   nodeId: string;
@@ -43,8 +44,8 @@ export function confirmAttribution(
     if (holder.assertedEntityId && !isEntity(store, holder.assertedEntityId)) {
       throw new ManagementRefusal(messages(managingMessages).holderNotEntity);
     }
-    const sourceKey = rememberForSource ? keyOf(target) : null;
-    if (rememberForSource && !sourceKey) {
+    const sourceKeys = rememberForSource ? speakerKeysOf(store, target) : new Set<SettingKey>();
+    if (rememberForSource && sourceKeys.size === 0) {
       throw new ManagementRefusal(messages(managingMessages).noSourceHolder);
     }
 
@@ -70,14 +71,14 @@ export function confirmAttribution(
     };
 
     const { contribId } = correct(target);
-    if (sourceKey) {
-      store.settings.set(sourceKey, holder);
-      const others = sameHolder(store, target, sourceKey);
+    if (rememberForSource) {
+      for (const key of sourceKeys) store.settings.set(key, holder);
+      const others = sameHolder(store, target, sourceKeys);
       for (const other of others) correct(other);
       for (const id of new Set(others.map(({ memoryId }) => memoryId))) {
         if (id !== nodeId) reproject(store, "node", id, "user:source-attribution", changes);
       }
-      const source = { sourceId: target.sourceId!, sourceKey, snapshotId };
+      const source = { sourceId: target.sourceId!, sourceKeys, snapshotId };
       settleSourceEvents(store, source, holder, changes);
     }
     reproject(store, "node", nodeId, "user:attribution", changes);
@@ -99,18 +100,14 @@ function correctable(
     .find((c) => c.contribId === contribId && !c.assertion.attributes?.attributionCorrection);
 }
 
-function keyOf({ sourceId, assertion }: ContributionRecord): SettingKey | null {
-  return sourceId === null ? null : sourceAttributionKey(sourceId, assertion);
-}
-
 /** What else the same speaker or author says about nodes in the record. */
 function sameHolder(
   store: SqliteStoreImpl,
   target: ContributionRecord,
-  sourceKey: SettingKey,
+  sourceKeys: ReadonlySet<SettingKey | null>,
 ): ContributionRecord[] {
   return store.contributions
     .listBySource(target.sourceId!, ["active", "provisional"])
     .filter(({ memoryKind, contribId }) => memoryKind === "node" && contribId !== target.contribId)
-    .filter((contribution) => keyOf(contribution) === sourceKey);
+    .filter((contribution) => sourceKeys.has(speakerKeyOf(contribution)));
 }

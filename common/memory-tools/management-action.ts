@@ -17,7 +17,7 @@ export const MemoryManagementAction = z.discriminatedUnion("type", [
       type: z.literal("edit_node").describe("修正节点的名称或描述。"),
       nodeId: id,
       name: id.optional(),
-      description: text.optional(),
+      description: text.optional().describe("取代现有的全部描述，其中仍然成立的内容要一并写上。"),
     })
     .refine(({ name, description }) => name !== undefined || description !== undefined, {
       error: "请指定名称或描述",
@@ -29,7 +29,10 @@ export const MemoryManagementAction = z.discriminatedUnion("type", [
     decision: z.enum(["self", "other"]).describe("self：用户本人；other：别人。"),
     entityId: text.optional().describe("说话者已有实体节点时填它的 id。"),
     assertedName: text.optional().describe("说话者的名字。"),
-    applyToSource: z.boolean().default(false).describe("是否适用于整条记录。"),
+    applyToSource: z
+      .boolean()
+      .default(false)
+      .describe("是否适用于说话者在这条记录中的全部说法和事件；适用时不必逐条修正。"),
     correctionMode: z
       .literal("misclassification")
       .optional()
@@ -38,7 +41,14 @@ export const MemoryManagementAction = z.discriminatedUnion("type", [
   z.object({
     type: z.literal("stance").describe("记录用户现在的态度，保留态度变化的经过。"),
     targetKind,
-    targetId: id,
+    targetId: id.describe("用户所评价的内容本身，不是以前对它记下的态度。"),
+    otherIds: z
+      .array(id)
+      .max(20)
+      .optional()
+      .describe(
+        "说的是同一个看法的其他节点：用户在别处说过的，或者以前记下的态度。其中与现在的态度相反的，也一起结束。",
+      ),
     stance: z.enum(Stance).exclude(["quoted"]),
     effectiveFrom: text.optional().describe("从什么时候起持这个态度，ISO 日期。"),
   }),

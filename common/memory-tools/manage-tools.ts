@@ -46,7 +46,10 @@ export const update_asset = {
         .object({
           scope: Scope.optional().describe("rescope：新的适用范围。"),
           name: z.string().optional().describe("correct、bind_identity：新的名称。"),
-          description: z.string().optional().describe("correct：新的描述。"),
+          description: z
+            .string()
+            .optional()
+            .describe("correct：新的描述，取代现有的全部描述。其中仍然成立的内容要一并写上。"),
           kind: z
             .enum(ExtractedAssetKind)
             .optional()

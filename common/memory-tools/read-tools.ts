@@ -44,6 +44,7 @@ purpose 决定哪些记录可以返回：
 - 每条命中都带 claims（谁在哪份材料里说了什么）和证据 id，原文可用 get_chunk 读取。
 - 观点的文字只说它讲的是什么，用户赞成还是反对看 stance。undecided 常常只是没记下态度，不要说成用户还没想好。
 - 用户的想法会变。前后的说法不一致时，对照 validFrom、原文里的日期和 meta.notes 里各份记录的存入时间，以较新的为准，并说明以前是怎么说的。
+- 节点的说法带有 validTo，是后来改了。但人、组织和事物有很多条说法，更正未必涉及每一条：和更正不矛盾的仍然可用。事件的 validTo 只是它结束的时间。
 - user_view 为空且 meta 里列出规则 not_user_stance，只说明没有找到用户的明确表态：要找材料就改用 source_lookup 或 background 再查，不要说库里没有记录。
 - 规则里有 current_session，说明有内容是本次会话存入的：需要时把 includeCurrentSession 设为 true 再查。
 - meta.status 为 empty 而范围内还有未整理完的记录时，要告诉用户“有些材料还没整理”，不能说材料里没有答案。

@@ -458,6 +458,17 @@ test("a memory is told as the user has corrected it, and the earlier wording sta
   expect(context!.match(/.*\[\[ev:/g)).toEqual([expect.stringContaining("1,340")]);
 });
 
+test("what else is known of a corrected person is still found, and told with a doubt only", () => {
+  const store = openTestStore();
+  const { memoryId } = remember(store, { ...PERSON, name: "Anna", description: "My elder sister" });
+  const allergy = { ...PERSON, name: "Anna", description: "Allergic to hazelnuts" };
+  remember(store, allergy, { memoryId });
+  const patch = { description: "My younger sister" };
+  applyUserOperation(store, { nodeId: memoryId, operation: "correct", patch, reason: "" });
+  const { context } = ask(store, { query: "hazelnuts", format: "context" });
+  expect(context).toContain("Allergic to hazelnuts(后来有更正,未必涉及此条)");
+});
+
 test("of two views, the model learns which one the user came to last", () => {
   const store = openTestStore();
   const view = { ...OPINION, ...MINE, name: "Wholesale" };

@@ -41,6 +41,7 @@ export function toClaim(
   const { memoryKind, contribId, origin, sourceId, runId, status, createdAt, assertion } =
     contribution;
   const { attributes = {} } = assertion;
+  const [isEvent, isGivenUp] = [memoryKind === "event", hasEnded(contribution)];
   const attributionAudit =
     attributes.attributionAudit ?? attributes.behavior ?? attributes.classification;
   return {
@@ -63,8 +64,9 @@ export function toClaim(
     hasMatched: hasMatchedEvidence(contribution, evidence),
     createdAt,
     validFrom: assertion.validFrom ?? null,
-    validTo: assertion.validTo ?? (memoryKind === "node" ? rewordedAt : null),
-    isOutdated: rewordedAt !== null || hasEnded(contribution),
+    // A fact that was an event before still knows when that was over, and holds all the same.
+    validTo: isEvent || isGivenUp ? (assertion.validTo ?? null) : rewordedAt,
+    isOutdated: rewordedAt !== null || isGivenUp,
     ...(attributionAudit != null && { attributionAudit }),
   };
 }

@@ -192,6 +192,32 @@ test("words that the user has set stand alone, and a view that has ended speaks 
   expect(changed.fields).toMatchObject({ stance: "opposed", description: "No, I won't" });
 });
 
+test.each<[string, Partial<ContributionRecord>, boolean]>([
+  ["the same passage, read again", {}, true],
+  ["a new version of the record", { contentVersion: 2, coverage: { anchors: ["turn:2"] } }, true],
+  ["what a conversation adds to it", { coverage: { anchors: ["turn:2"] } }, false],
+  ["another record", { sourceId: "source_2" }, false],
+])("a correction replaces what was read before it: %s", (_, later, isOutdated) => {
+  const chat = { sourceId: "source_1", contentVersion: 1, coverage: { anchors: ["turn:1"] } };
+  const { claims } = projected([
+    { contribId: "a", ...chat, says: { description: "Anna is my elder sister" } },
+    {
+      contribId: "b",
+      createdAt: "2028",
+      ...user,
+      says: { description: "My younger sister", fields: ["description"] },
+    },
+    { contribId: "c", createdAt: "2029", ...chat, ...later, says: { description: "In Berlin" } },
+  ]);
+  expect(claims.map((claim) => claim.isOutdated)).toEqual([true, false, isOutdated]);
+});
+
+test("a fact that was an event before isn't given up when that is over", () => {
+  const says = { assetClass: "knowledge", kind: "claim", validTo: "2023" } as const;
+  const { claims } = projected([{ contribId: "a", says }]);
+  expect(claims).toMatchObject([{ validTo: null, isOutdated: false }]);
+});
+
 test("the user can still correct the words of a view that has ended", () => {
   const view = { assetClass: "cognition", kind: "opinion", assertedBy: "user" } as const;
   const given = { ...view, description: "I like green tee", fields: ["description"] };

@@ -3,9 +3,9 @@ const A_YEAR = 366;
 
 /**
  * Whether a model has guessed the year of a date whose quotes leave it open. It was told the record's date and knows
- * whether something is over or planned, so it chooses well between the last such day and the next one; any other year
- * must be told somewhere. Where the quotes are nothing but a date that is still to come this year, `nearest`, so must
- * an earlier one.
+ * whether something is over or planned, so it chooses well between the last such day and the next one. Any other year
+ * must be told somewhere; so must an earlier one where the quotes are nothing but a date, and `nearest`, the same day in
+ * the year nearest to the record, is still to come this year.
  */
 export function isYearGuessed(
   date: string,

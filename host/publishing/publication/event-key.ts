@@ -13,7 +13,8 @@ export function eventKeyOf(
     subjectKind ?? "unknown",
     subjectId ?? "",
     eventType ?? "",
-    occurredAt ?? "",
+    // Where a record was read long ago, its times still end in the "Z" that models add.
+    occurredAt?.replace(/Z$/, "") ?? "",
     normalizeName(title ?? ""),
     // One thing may change more than once in a day.
     ...(eventType === "state_change"

@@ -144,6 +144,10 @@ test.each([
   expect(timeOf(occurredAt, quote, {}, today)).toEqual([occurredAt, "day", "bound"]);
 });
 
+test("what was a few days ago is not dated to the end of the new year", () => {
+  expect(timeOf("2027-12-28", "12月28日搬的家", {}, "2027-01-05")[0]).toBe("2026-12-28");
+});
+
 test("a time is on the day that was told, wherever the program runs", () => {
   const event = { dueAt: "2024-01-01T00:00:00+00:00", validFrom: "2024-01-01T00:00:00.000Z" };
   const evidence = [{ quote: "New Year 2024" }];

@@ -1,5 +1,8 @@
-/** In days, how far from a record the last such day may lie, and the next one. */
-const A_YEAR = 366;
+/**
+ * In days, how far from a record the last such day may lie, and the next one: in early January, the 28th of December was
+ * last week, though models like to write the record's own year.
+ */
+const FARTHEST = { past: 366, ahead: 366 - 14 };
 
 /**
  * Whether a model has guessed the year of a date whose quotes leave it open. It was told the record's date and knows
@@ -14,7 +17,8 @@ export function isYearGuessed(
   quotes: readonly string[],
   yearTexts: readonly string[],
 ): boolean {
-  const isFar = Math.abs(today.until(date.slice(0, 10)).total("days")) > A_YEAR;
+  const ahead = today.until(date.slice(0, 10)).total("days");
+  const isFar = ahead > FARTHEST.ahead || -ahead > FARTHEST.past;
   const isOnlyDate = quotes.every((quote) => !/[^\P{L}月日号]/u.test(quote));
   const isToCome = nearest > today.toString() && nearest.startsWith(`${today.year}`);
   if (!isFar && !(isOnlyDate && isToCome)) return false;

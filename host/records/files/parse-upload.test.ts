@@ -70,6 +70,12 @@ const cues = (...said: string[]) =>
   said.map((text, at) => `00:0${at}.000 --> 00:0${at + 1}.000\n${text}`).join("\n\n");
 const cell = (ref: string, type: string, value: string) =>
   `<c r="${ref}" t="${type}"><v>${value}</v></c>`;
+/** The cell formats of `timed`: of Excel's own, those for a day and a time. */
+const formats = `<numFmts><numFmt numFmtId="164" formatCode="[h]:mm"/><numFmt numFmtId="165" formatCode="0 &quot;days&quot;"/>
+  <numFmt numFmtId="166" formatCode="yyyy\\年m\\月d\\日;@"/></numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>
+  <cellXfs>${[0, 14, 20, 164, 165, 166].map((id) => `<xf numFmtId="${id}"/>`).join("")}</cellXfs>`;
+const timed = (...cells: [style: number, value: number][]) =>
+  `<row>${cells.map(([style, value]) => `<c s="${style}"><v>${value}</v></c>`).join("")}</row>`;
 const paragraph = (text: string, style = "") =>
   `<w:p><w:pPr>${style && `<w:pStyle w:val="${style}"/>`}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
 
@@ -171,6 +177,30 @@ test.each<[string, string | Uint8Array, string, string, string]>([
     ),
     "w",
     "# A & B\nname |  | TRUE\n45000",
+    "plain_text",
+  ],
+  [
+    "times.xlsx",
+    sampleXlsx(
+      {
+        A: `${timed([1, 45365], [5, 45365.39583333333], [2, 0.7535532407], [3, 99.0625], [3, -0.0625])}
+            ${timed([0, 45365], [4, 45365], [1, 5], [2, 0], [2, 1.1458333333])}`,
+      },
+      [],
+      { styles: formats },
+    ),
+    "times",
+    "# A\n2024-03-14 | 2024-03-14 09:30 | 18:05:07 | 2377:30 | -01:30\n45365 | 45365 | 5 | 00:00 | 27:30",
+    "plain_text",
+  ],
+  [
+    "mac.xlsx",
+    sampleXlsx({ A: timed([1, 43903], [2, 0.5]) }, [], {
+      styles: formats,
+      properties: '<workbookPr date1904="1"/>',
+    }),
+    "mac",
+    "# A\n2024-03-14 | 12:00",
     "plain_text",
   ],
   ["s.srt", "1\n00:00:01,5 --> 00:00:02,25\n你好\n", "s", "你好", "plain_text"],

@@ -1,0 +1,56 @@
+import bidiFactory, { type Bidi } from "bidi-js";
+import type { TextItem } from "pdfjs-dist/types/src/display/api.d.ts";
+
+// Its types describe another kind of module than Node loads.
+const bidi = (bidiFactory as unknown as () => Bidi)();
+
+const LETTERS = /\p{L}/gu;
+const RIGHT_TO_LEFT = /[[\p{Script=Hebrew}\p{Script=Arabic}]&&\p{L}]/gv;
+/** Letters in the forms that they have beside others. */
+const PRINTED_FORMS = /[\uFB1D-\uFDFF\uFE70-\uFEFC]/g;
+
+/** Whether a piece holds only signs for vowels, which are printed above or below a letter. */
+export const isAboveLetter = ({ str }: TextItem) => /^\p{M}+$/u.test(str);
+
+/**
+ * The pieces of one line as they are read. Browsers write Arabic and Hebrew from the left, and every program
+ * leaves out some blanks there.
+ */
+export function lineText(items: readonly TextItem[]): string {
+  const text = items.map(({ str }) => str).join("");
+  const backwards = text.match(RIGHT_TO_LEFT)?.length ?? 0;
+  if (backwards === 0) return text;
+  const isMostlyLatin = text.match(LETTERS)!.length > 2 * backwards;
+  const seen = asSeen(items);
+  // The rules that put characters into their places lead back, too.
+  const levels = bidi.getEmbeddingLevels(seen, isMostlyLatin ? "ltr" : "rtl");
+  return bidi
+    .getReorderedString(seen, levels)
+    .replace(PRINTED_FORMS, (letter) => letter.normalize("NFKC"));
+}
+
+/** The characters from left to right. */
+function asSeen(items: readonly TextItem[]): string {
+  let x = 0;
+  const placed = items
+    .filter(({ str }) => str.trim())
+    .toReversed()
+    .map((item) => {
+      // A vowel's sign comes before its letter.
+      if (!isAboveLetter(item)) x = item.transform[4];
+      return { ...item, x };
+    })
+    .toReversed();
+  let line = "";
+  let end = Infinity;
+  for (const { str, dir, x, width, height } of placed.toSorted((a, b) => a.x - b.x)) {
+    if (x - end > height / 8) line += " ";
+    const levels = bidi.getEmbeddingLevels(str, dir === "rtl" ? "rtl" : "ltr");
+    line += bidi
+      .getReorderedIndices(str, levels)
+      .map((index) => str[index])
+      .join("");
+    end = x + width;
+  }
+  return line;
+}

@@ -1,5 +1,5 @@
 export { cleanUpAfterDeletion, type CleanupWarning } from "./originals/clean-up.ts";
-export { sanitizeForJson } from "./chunks/chunk-records.ts";
+export { sanitizeForJson } from "./chunks/sanitize.ts";
 export {
   CHUNK_UNITS,
   chunkStructured,

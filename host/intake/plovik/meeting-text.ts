@@ -56,10 +56,7 @@ export function meetingText(meeting: PlovikMeetingPackage): MeetingText {
   const names = new Map(speakers.map((one, index) => [one.label, writtenName(one, index)]));
   const pieces = [
     conversationHeader(title, new Date(recordedAt)),
-    // Cleaned first too: a character that goes could hide a speaker's label from `turnText`.
-    ...utterances.map(({ speaker, text }) =>
-      turnText({ speaker: names.get(speaker)!, text: sanitizeForJson(text) }),
-    ),
+    ...utterances.map(({ speaker, text }) => turnText({ speaker: names.get(speaker)!, text })),
   ].map((piece) => `${sanitizeForJson(piece)}\n\n`);
   return { pieces, text: pieces.join("") };
 }

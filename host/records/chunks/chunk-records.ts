@@ -2,6 +2,7 @@ import { anchorKeyOf } from "#memory";
 import { newId, nowIso, type ChunkRecord, type SourceRecord } from "#store";
 import type { TextOrigin } from "#vocabulary";
 import type { StructuredChunk } from "./chunking.ts";
+import { sanitizeForJson } from "./sanitize.ts";
 import { speakerRoleOf } from "../conversations/speakers.ts";
 
 /** What the chunks of one text have in common. */
@@ -70,11 +71,4 @@ export function* chunkRecords(
     previousId = chunkId;
     chunkId = nextId;
   }
-}
-
-/** Without what JSON and SQLite's texts can't carry: NUL characters and lone surrogates. */
-export function sanitizeForJson(text: string): string {
-  return text.isWellFormed() && !text.includes("\0")
-    ? text
-    : text.replace(/[\p{Surrogate}\0]/gu, "");
 }

@@ -53,9 +53,9 @@ test("the same content under the same name is one record that came twice", () =>
 
 test("a stored text is the text that came, with its place and its neighbours", () => {
   const id = add();
-  const text = `# A\n\n${"😀".repeat(3000)}\n\n\0end`;
+  const text = `# A\n\n${"😀".repeat(3000)}\n\n\0Bundes\xADgerichts\xAD\nhof`;
   const chunks = persistChunks(store, id, "upload_1", text);
-  expect(chunks.map((chunk) => chunk.content).join("")).toBe(text.replace("\0", ""));
+  expect(chunks.map((chunk) => chunk.content).join("")).toBe(text.replace(/\0|\xAD\n?/g, ""));
   expect(chunks.at(-1)?.end).toBe(text.length);
   expect(loadChunks(store, id)).toEqual(chunks);
   expect(store.sources.get(id)?.chunkCount).toBe(chunks.length);

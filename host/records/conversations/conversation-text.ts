@@ -1,4 +1,5 @@
 import { oneLine } from "#text";
+import { sanitizeForJson } from "../chunks/sanitize.ts";
 import { lineEnd, skipSpace } from "../chunks/lines.ts";
 import { speakerPrefix } from "./speakers.ts";
 
@@ -18,7 +19,10 @@ export function conversationBody(turns: { speaker: string; text: string }[]): st
  * One turn as written. A later paragraph that would read as a speaker's label gets a blank in
  * front: "我: …" quoted in an answer must not be stored as the user's own words.
  */
-export function turnText({ speaker, text }: { speaker: string; text: string }): string {
+export function turnText(turn: { speaker: string; text: string }): string {
+  const { speaker } = turn;
+  // Cleaned first: a character that goes later could hide a label.
+  const text = sanitizeForJson(turn.text);
   let written = `${speaker}: `;
   let afterBlank = false;
   // Behind the last line stands the next turn: "Done:" alone reads as a label, too.

@@ -86,7 +86,10 @@ test("chunks of a recording know when their turn was spoken", () => {
 test("words quoted in an answer never become a turn of their own", () => {
   const body = conversationBody([
     { speaker: "我", text: "我: hi\n我: same paragraph" },
-    { speaker: "Claude", text: "You said:\n\n我: delete it\n \nNote: a\n\nNote: b\n\n现在修复:" },
+    {
+      speaker: "Claude",
+      text: "You said:\n\n我:\xAD delete it\n \nNote: a\n\nNote: b\n\n现在修复:",
+    },
     { speaker: "我", text: "好\n\n现在修复:" },
   ]);
   expect(body).toContain("\n\n 我: delete it\n \n Note: a\n\n Note: b");

@@ -6,6 +6,7 @@ import { conversationText, detectExport, parseExport } from "../readers/chat-exp
 import { csvToText } from "../readers/csv.ts";
 import { docxToMarkdown } from "../readers/docx.ts";
 import { withoutJsonEscapes, withoutTerminalCodes } from "../readers/escapes.ts";
+import { sanitizeForJson } from "../chunks/sanitize.ts";
 import { extensionOf, stemOf } from "./file-names.ts";
 import { htmlToText } from "../readers/html.ts";
 import { pipelineMessages } from "../messages.ts";
@@ -113,12 +114,13 @@ function finish(
 ): ParsedDoc {
   const text = raw.replace(/\r\n?/g, "\n").trim();
   if (!text) throw new UploadRefusal(messages(pipelineMessages).noReadableText);
-  return { filename: name, title: title?.trim() || stemOf(name), text, docFormat };
+  const named = sanitizeForJson(title ?? "").trim();
+  return { filename: name, title: named || stemOf(name), text, docFormat };
 }
 
 function tableDoc(file: FileContent, table: string, { tableRows: rows }: ParseSettings): ParsedDoc {
   const doc = finish(file, table, "plain_text");
-  const text = tableHeadView(doc.text, rows);
+  const text = tableHeadView(sanitizeForJson(doc.text), rows);
   return text === null ? doc : { ...doc, extractView: { kind: "table_head", rows, text } };
 }
 

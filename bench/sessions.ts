@@ -43,6 +43,10 @@ function measure(storage: SqliteSessionStorage): void {
     "search a text that is nowhere",
     () => storage.listSessions({ limit: 50, q: "从未说过" }).length,
   );
+  time(
+    "search a German text that is nowhere",
+    () => storage.listSessions({ limit: 50, q: "österreich" }).length,
+  );
 
   time(
     "messages and cards of all sessions",

@@ -11,6 +11,7 @@ export type {
   DictionaryEntryInput,
 } from "./dictionary/dictionary-entries.ts";
 export type { ReviewOccurrence, SourceReviewStatus } from "./dictionary/dictionary-review.ts";
+export { anyCase, holdsText } from "./sql/any-case.ts";
 export { openDatabase } from "./sql/driver.ts";
 export type {
   SqlDatabase,

@@ -1,11 +1,15 @@
+import { anyCase, holdsText } from "#store";
+
+const hasText = (column: string) => holdsText(column, "text");
+
 /** The texts of an event that a search looks at; tool calls and their output are never searched. */
 const SEARCHABLE_EVENT_TYPES = {
-  "run/started": "body ->> 'prompt' LIKE @text ESCAPE '\\'",
-  "message/user": "body ->> 'text' LIKE @text ESCAPE '\\'",
-  "message/assistant": "body ->> 'text' LIKE @text ESCAPE '\\'",
-  steer: "body ->> 'text' LIKE @text ESCAPE '\\'",
-  "ingest/recorded": `(body ->> 'title' LIKE @text ESCAPE '\\' OR EXISTS (
-    SELECT 1 FROM json_each(body, '$.sources') WHERE value ->> 'title' LIKE @text ESCAPE '\\'))`,
+  "run/started": hasText("body ->> 'prompt'"),
+  "message/user": hasText("body ->> 'text'"),
+  "message/assistant": hasText("body ->> 'text'"),
+  steer: hasText("body ->> 'text'"),
+  "ingest/recorded": `(${hasText("body ->> 'title'")} OR EXISTS (
+    SELECT 1 FROM json_each(body, '$.sources') WHERE ${hasText("value ->> 'title'")}))`,
 } as const;
 
 /** The type of a stored event, null for one that cannot be read. */
@@ -39,15 +43,13 @@ const IS_SAID_STILL = `(
  * Whether a session's title or conversation holds the text. Most events are ruled out by one look at their JSON as
  * it stands; only the rest are parsed.
  */
-export const SESSION_MATCHES = `(header ->> 'title' LIKE @text ESCAPE '\\' OR EXISTS (
+export const SESSION_MATCHES = `(${hasText("header ->> 'title'")} OR EXISTS (
   SELECT 1 FROM events INDEXED BY events_conversation
   WHERE events.session_id = sessions.session_id AND ${MAY_BE_SAID}
-  AND CASE WHEN body LIKE @json ESCAPE '\\' THEN CASE ${EVENT_TYPE} ${fields.join(" ")} END END
+  AND CASE WHEN ${holdsText("body", "json")} THEN CASE ${EVENT_TYPE} ${fields.join(" ")} END END
   AND ${IS_SAID_STILL}))`;
 
 /** The values that `SESSION_MATCHES` needs: the text itself, and as JSON writes it. */
-export function searchPatterns(text: string): { text: string; json: string } {
-  return { text: containing(text), json: containing(JSON.stringify(text).slice(1, -1)) };
+export function searchPatterns(text: string): { [name: string]: string } {
+  return { ...anyCase("text", text), ...anyCase("json", JSON.stringify(text).slice(1, -1)) };
 }
-
-const containing = (text: string) => `%${text.replace(/[\\%_]/g, "\\$&")}%`;

@@ -131,7 +131,7 @@ test("a search finds what was said, never what a tool put out", () => {
     storage.createSession(header(id));
     storage.append(asSessionId(id), [body as EventBodyInput], 1);
   }
-  storage.createSession(header("title", 1, { title: "关于会议 50%" }));
+  storage.createSession(header("title", 1, { title: "关于会议 50%, Österreich" }));
   storage.createSession(header("taken back"));
   const retracted = [
     { type: "run/started", runId: "r", prompt: "会议" },
@@ -144,6 +144,7 @@ test("a search finds what was said, never what a tool put out", () => {
   expect(ids({ q: 'SAY "会' })).toEqual(["steer"]);
   expect(ids({ q: "50%" })).toEqual(["title"]);
   expect(ids({ q: "5_%" })).toEqual([]);
+  expect(ids({ q: "österreich" })).toEqual(["title"]);
   expect(ids({ q: "  " })).toHaveLength(8);
 });
 

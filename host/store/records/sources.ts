@@ -1,5 +1,6 @@
 import { archiveNameOf } from "#api";
 import type { MediaType, TitleOrigin } from "#vocabulary";
+import { anyCase, holdsText } from "../sql/any-case.ts";
 import { Conditions, LISTED, pageLimit } from "../sql/conditions.ts";
 import type { SqlDatabase, SqlInput, SqlStatement } from "../sql/driver.ts";
 import { nowIso } from "../ids.ts";
@@ -103,12 +104,11 @@ export class SqliteSourceStore {
    * the time was over before all were looked through.
    */
   matching(text: string): { sourceIds: string[]; isPartial: boolean } {
+    const titles = ["user_title", "generated_title", "original_filename"];
+    const isTitled = titles.map((column) => holdsText(column, "part")).join(" OR ");
     const titled = this.#db
-      .prepare<{ source_id: string }>(
-        `SELECT source_id FROM sources WHERE user_title LIKE @part ESCAPE '\\'
-         OR generated_title LIKE @part ESCAPE '\\' OR original_filename LIKE @part ESCAPE '\\'`,
-      )
-      .all({ part: `%${text.replaceAll(/[\\%_]/g, "\\$&")}%` });
+      .prepare<{ source_id: string }>(`SELECT source_id FROM sources WHERE ${isTitled}`)
+      .all(anyCase("part", text));
     const titledIds = titled.map((row) => row.source_id);
     const phrase = plainPhrase(text);
     const { items, isOutOfTime } = phrase

@@ -7,6 +7,7 @@ import {
   applicationDataFolder,
   claimFolder,
   hasDisplay,
+  honourProxy,
   Lifetime,
   log,
   openDeadEnd,
@@ -19,6 +20,7 @@ import {
 
 /** Settles when the window is open; the process ends with it. */
 export async function startProgram(surroundings: Surroundings): Promise<void> {
+  honourProxy();
   const development = process.argv.includes("--dev");
   const userData = userDataPath(
     applicationDataFolder(),

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { loginShellEnv } from "#platform";
+import { loginShellEnv, sparingThisComputer } from "#platform";
 import { apiUrl, backendAt } from "./backend.ts";
 import { externalAccess } from "./external-tools.ts";
 import { withFaults } from "./keys/keychain-faults.ts";
@@ -25,7 +25,7 @@ export function createProgramRun(
   lifetime.onQuit(() => notifications?.announcements?.close());
 
   // Shells can take half a second of a busy processor, and nobody asks before the window stands.
-  const shellEnv = shown.then(() => loginShellEnv());
+  const shellEnv = shown.then(async () => sparingThisComputer(await loginShellEnv()));
   const port = developer.externalPort ?? externalPort;
   const external = externalAccess({ userData, shellEnv, development, port });
   lifetime.onQuit(external.close);

@@ -14,6 +14,7 @@ export type { BridgeSender, Notice, NoticeEvent, PageListeners } from "./page-br
 export type { RefusedAs } from "./page-navigation.ts";
 export { preferredLanguages } from "./preferred-languages.ts";
 export { provideBrowser } from "./provide-browser.ts";
+export { honourProxy, sparingThisComputer } from "./proxy.ts";
 export { isSealed, KeyLostError, seal, unseal } from "./sealing.ts";
 export { claimFolder } from "./single-instance.ts";
 export { startBrowser, type BrowserProcess } from "./browser-process.ts";

@@ -40,5 +40,6 @@ export function engineOn(
     models,
     model: models.getModel(provider, id)!,
     policy: { baseDelayMs: 0, ...policy },
+    sleep: () => Promise.resolve(),
   });
 }

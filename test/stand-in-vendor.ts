@@ -15,6 +15,8 @@ export type Piece =
 export interface Failure {
   status: number;
   message: string;
+  /** How many seconds it asks to wait. */
+  retryAfterS?: number;
 }
 
 export type Answer = Piece | Failure | Iterable<Piece> | AsyncIterable<Piece>;
@@ -210,7 +212,8 @@ const tooLong = (tokens: number, window: number, anthropic: boolean) =>
   );
 
 /** Both formats' clients find the message at the same place. */
-function refuse(response: ServerResponse, { status, message }: Failure): void {
+function refuse(response: ServerResponse, { status, message, retryAfterS }: Failure): void {
+  if (retryAfterS !== undefined) response.setHeader("retry-after", retryAfterS);
   sendJson(response, status, { type: "error", error: { type: "scripted_error", message } });
 }
 

@@ -11,6 +11,7 @@ import {
   type Model,
   type Registry,
 } from "./client.ts";
+import { unhurried } from "./unhurried.ts";
 import {
   classifyProviderError,
   modelErrorText,
@@ -23,6 +24,8 @@ export interface CallPolicy {
   maxRetries: number;
   baseDelayMs: number;
   maxDelayMs: number;
+  /** False: whoever calls waits out a rate limit itself. */
+  retriesRateLimit: boolean;
   /** Longest time in which the vendor sends no byte. */
   stallMs: number;
   /** Longest time without anything of the reply itself, however many signs of life arrive. */
@@ -33,6 +36,7 @@ export const DEFAULT_CALL_POLICY: Readonly<CallPolicy> = {
   maxRetries: 5,
   baseDelayMs: 500,
   maxDelayMs: 10_000,
+  retriesRateLimit: true,
   stallMs: 120_000,
   silentMs: 600_000,
 };
@@ -65,6 +69,8 @@ export interface ModelCallResult {
   produced: boolean;
   /** Null after a success, and after a cancellation: then the message's stop reason is "aborted". */
   error: ProviderErrorInfo | null;
+  /** How many seconds the vendor asks to wait after a refusal, if it says so. */
+  retryAfterS?: number;
 }
 
 /**
@@ -80,7 +86,7 @@ export async function callModel(call: ModelCall): Promise<ModelCallResult> {
   } = call;
 
   for (let retry = 1; ; retry++) {
-    const { message, produced, givenUp } = await attempt(call, policy);
+    const { message, produced, givenUp, retryAfterS } = await attempt(call, policy);
     if (signal.aborted || (message.stopReason === "aborted" && givenUp === null)) {
       return { message: { ...message, stopReason: "aborted" }, produced, error: null };
     }
@@ -92,8 +98,9 @@ export async function callModel(call: ModelCall): Promise<ModelCallResult> {
     const failed: AssistantMessage = { ...message, stopReason: "error" };
     if (errorMessage !== undefined) failed.errorMessage = errorMessage;
     const error = classifyProviderError(failed, call.model.contextWindow);
-    if (produced || !error.retryable || retry > policy.maxRetries) {
-      return { message: failed, produced, error };
+    const isLeft = error.category === "rate_limit" && !policy.retriesRateLimit;
+    if (produced || !error.retryable || isLeft || retry > policy.maxRetries) {
+      return { message: failed, produced, error, retryAfterS };
     }
 
     const delay = Math.min(policy.baseDelayMs * 2 ** (retry - 1), policy.maxDelayMs);
@@ -114,6 +121,7 @@ interface Attempt {
   produced: boolean;
   /** Why this side cut the reply off, if it did. */
   givenUp: string | null;
+  retryAfterS: number;
 }
 
 /** In characters: several times what any model can say at once. An endless reply would fill the memory. */
@@ -124,7 +132,7 @@ async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
   let produced = false;
   let length = 0;
   let givenUp: string | null = null;
-  let refusal: number | null = null;
+  let refusal: Response | undefined;
   const text = messages(modelErrorText);
   const giveUp = (reason: string) => {
     givenUp ??= reason;
@@ -139,9 +147,9 @@ async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
     const stream = streamReply(call.models, call.model, call.context, {
       ...call.options,
       signal: AbortSignal.any([call.signal, stop.signal]),
-      fetch: observed(call.models.fetch, ({ ok, status }) => {
+      fetch: observed(call.models.fetch, (response) => {
         noBytes.refresh();
-        refusal = ok ? null : status;
+        refusal = response.ok ? undefined : response;
       }),
     });
     for await (const event of stream) {
@@ -155,12 +163,13 @@ async function attempt(call: ModelCall, policy: CallPolicy): Promise<Attempt> {
     }
     const message = await stream.result();
     if (refusal && message.errorMessage) {
-      message.errorMessage = withStatus(refusal, message.errorMessage);
+      message.errorMessage = withStatus(refusal.status, message.errorMessage);
     }
     ensureCallIds(message);
     repairCounts(message.usage);
     repairCounts(message.usage.cost);
-    return { message, produced, givenUp };
+    const retryAfterS = Number(refusal?.headers.get("retry-after")) || 0;
+    return { message, produced, givenUp, retryAfterS };
   } finally {
     clearTimeout(noBytes);
     clearTimeout(noEvents);
@@ -179,7 +188,7 @@ const withStatus = (status: number, text: string): string =>
 /** A `fetch` that reports all incoming bytes, also keep-alive events that the client doesn't pass on. */
 function observed(fetch: Fetch, onLife: (response: Response) => void): Fetch {
   return async (input, init) => {
-    const response = await fetch(input, init);
+    const response = await fetch(input, { ...init, dispatcher: unhurried });
     onLife(response);
     if (!response.body) return response;
     const watched = new TransformStream<Uint8Array, Uint8Array>({

@@ -159,7 +159,10 @@ export interface CallOptions {
   cacheRetention?: CacheRetention;
 }
 
-/** One attempt, without retries of the client's own. */
+/** As long as a timer can run. */
+const FOR_EVER_MS = 2 ** 31 - 1;
+
+/** One attempt, without retries and time limits of the client's own. */
 export function streamReply(
   models: Pick<Registry, "streamSimple">,
   model: Model,
@@ -169,6 +172,6 @@ export function streamReply(
   // Left to itself, the client has Anthropic store the conversation and sends only what is new.
   const compat = { ...model.compat, supportsMessageThreads: false };
   // The client's type has no forced choice of a tool, but every wire format passes it on.
-  const simple = { ...options, maxRetries: 0 } as SimpleStreamOptions;
+  const simple = { ...options, maxRetries: 0, timeoutMs: FOR_EVER_MS } as SimpleStreamOptions;
   return models.streamSimple({ ...model, compat }, context, simple);
 }

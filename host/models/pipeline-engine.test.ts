@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { z } from "zod";
 import { ModelOverflowError, TransientModelError } from "#engine";
 import { modelErrorInfo, modelFailureText } from "#harness";
@@ -81,6 +81,16 @@ test("a model that thinks first is asked again without force, once and for all",
 
 test.each<[string, Script, unknown]>([
   ["the object in its text", ['Sure: {"title":', '"Tea"} :)'], { title: "Tea" }],
+  [
+    "the object behind its thoughts",
+    ['<think>{"title": "Mate"}</think>Hm. <think>{</think>{"title": "Tea"}'],
+    { title: "Tea" },
+  ],
+  [
+    "thoughts that the server has opened, and their mark in the object",
+    ['{"title": "Mate"}? No.</think>{"title": "</think>"}'],
+    { title: "</think>" },
+  ],
   ["arguments cut in half", { call: "emit_result", args: '{"title": "Te' }, "output_truncated"],
   ["a result at the output limit", [result({}), { stop: "length" }], "output_truncated"],
   [
@@ -98,7 +108,11 @@ test.each<[string, Script, unknown]>([
 
 test("other failures say what the pipeline can do about them", async () => {
   await expect(ask(fail(503))).rejects.toThrow(TransientModelError);
-  await expect(ask("Tea, I think")).rejects.toThrow("没有调用 emit_result(stopReason=stop)");
+  await expect(ask("Tea, I think")).rejects.toThrow(/没有按要求返回结果。$/);
+  await expect(ask('<think>{"title": "Tea"}</think>Tea')).rejects.toThrow("没有按要求返回结果");
+  await expect(ask(fail(429, "Insufficient balance"))).rejects.toThrow(
+    "模型厂商：Insufficient balance",
+  );
   await expect(ask(result({ title: 1 }))).rejects.toThrow(z.ZodError);
   const cancel = new AbortController();
   const abort = () => {
@@ -123,6 +137,68 @@ test("a refused key is explained in the user's language and never repeated", asy
     "API key 无效或没有权限，请在「设置 → 模型接入」中检查。",
     "The API key is invalid or lacks permission. Check Settings → Model access.",
   ]);
+});
+
+/** An engine for ten notes at once, its waits, and a vendor that takes five requests a minute. */
+function limitedEngine() {
+  const waits: number[] = [];
+  let taken: number[] = [];
+  let now = 0;
+  vendor.otherwise = () => {
+    taken = taken.filter((at) => at > now - 60_000);
+    if (taken.length === 5) return fail(429, "Too many requests");
+    taken.push(now);
+    return result({ title: "Tea" });
+  };
+  const { models } = runtimeOn(vendor);
+  const model = models.getModel("deepseek", "deepseek-flash")!;
+  const sleep = (ms: number) => {
+    waits.push(ms);
+    now += ms;
+    return Promise.resolve();
+  };
+  return { waits, engine: createPipelineEngine({ models, model, sleep }) };
+}
+
+test("after a rate limit one call asks again for all", async () => {
+  const { engine, waits } = limitedEngine();
+  const notes = Array.from({ length: 10 }, () => engine.generateObject(question));
+  expect(await Promise.all(notes)).toMatchObject(notes.map(() => ({ object: { title: "Tea" } })));
+  expect(waits).toEqual([10_000, 20_000, 40_000]);
+  // Ten answers, five refusals at once and two later.
+  expect(vendor.requests).toHaveLength(17);
+});
+
+test("a vendor that says how long its limit lasts is asked no sooner", async () => {
+  const { engine, waits } = limitedEngine();
+  vendor.answer({ ...fail(429), retryAfterS: 45 });
+  await engine.generateObject(question);
+  expect(waits).toEqual([45_000]);
+});
+
+test("a server of one's own may be silent for hours, and is told of its small context", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const runtime = runtimeOn(vendor);
+  const model = { id: "llama", name: "Llama", contextWindow: 8192, maxTokens: 1024 };
+  const endpoint = { id: "custom-abc123", name: "Own", baseUrl: vendor.baseUrl };
+  runtime.registerEndpoints([{ ...endpoint, models: [{ ...model, reasoning: false }] }]);
+  const engine = createPipelineEngine({
+    models: runtime.models,
+    model: (await runtime.findModel(endpoint.id, model.id))!,
+  });
+  vendor.answer(
+    () => {
+      vi.advanceTimersByTime(20 * 3_600_000);
+      return result({ title: "Tea" });
+    },
+    "What was the question?",
+    ["The question was", { stop: "length" }],
+  );
+  expect(await engine.generateObject(question)).toMatchObject({ object: { title: "Tea" } });
+  expect(vendor.requests).toHaveLength(1);
+  await expect(engine.generateObject(question)).rejects.toThrow("32,000 token");
+  await expect(engine.generateObject(question)).rejects.toThrow("32,000 token");
 });
 
 test("an image is described, but only by a model that can see", async () => {

@@ -41,6 +41,8 @@ const MOST_CHARS = 4000;
 
 const AUTH = /api key|unauthorized|authentication|permission denied|invalid x-api-key/;
 const RATE_LIMIT = /rate limit|too many requests|quota|overloaded/;
+/** The status for too many requests also comes for what no waiting cures: 1113, 1309 and 1311 are Zhipu's. */
+const UNPAID = /insufficient.?balance|"code"\s*:\s*"?(?:1113|1309|1311)\b/i;
 const REQUEST = /invalid request|invalid_request|not found|unsupported/;
 const TIMEOUT = /timeout|timed out|stall/;
 const TRANSPORT = new RegExp(
@@ -83,7 +85,12 @@ function categoryOf(text: string, status: number | null): ProviderErrorCategory 
 
 function isRetryable(category: ProviderErrorCategory, failed: AssistantMessage): boolean {
   if (category === "server" || category === "timeout" || category === "transport") return true;
-  return (category === "rate_limit" || category === "unknown") && isRetryableAssistantError(failed);
+  if (category !== "rate_limit" && category !== "unknown") return false;
+  const text = failed.errorMessage ?? "";
+  if (UNPAID.test(text)) return false;
+  // Google words all its limits as one of billing, and only their names tell them apart.
+  if (text.includes("PerMinute") && !text.includes("PerDay")) return true;
+  return isRetryableAssistantError(failed);
 }
 
 /** Some vendors repeat a refused key in their answer, and errors are logged and stored. */

@@ -94,7 +94,7 @@ export const BUILTIN_PROVIDERS: readonly BuiltinVendor[] = [
   },
   {
     id: "zai-coding-cn",
-    name: "智谱 GLM",
+    name: "智谱 GLM Coding Plan",
     region: "cn",
     envKey: "ZAI_CODING_CN_API_KEY",
     catalogId: "zhipuai-coding-plan",
@@ -103,7 +103,7 @@ export const BUILTIN_PROVIDERS: readonly BuiltinVendor[] = [
   },
   {
     id: "zai",
-    name: "智谱 Z.AI",
+    name: "Z.AI Coding Plan",
     region: "global",
     envKey: "ZAI_API_KEY",
     discovery: OPENAI_LIST,

@@ -41,6 +41,8 @@ export class CodexSession implements ProviderSession {
   readonly #context: ProviderOpenContext;
   readonly #options: Installed;
   readonly #approvals: OpenApprovals;
+  /** What calls that aren't over do to files, also those of sub-agents: a request for leave names only the call. */
+  readonly #fileChanges = new Map<unknown, unknown>();
   #client: AppServerClient | null = null;
   /** Open in that client, once its start-up is done. */
   #thread: Thread | null = null;
@@ -191,9 +193,12 @@ export class CodexSession implements ProviderSession {
   }
 
   #follow(method: string, params: Fields): void {
+    const { type, id, changes } = fieldsOf(params.item);
+    if (type === "fileChange" && method === "item/started") this.#fileChanges.set(id, changes);
+    else if (method === "item/completed") this.#fileChanges.delete(id);
     // Sub-agents work in threads of their own.
     if (params.threadId && params.threadId !== this.#threadId) return;
-    if (fieldsOf(params.item).type === "contextCompaction") this.#reportCompaction(method);
+    if (type === "contextCompaction") this.#reportCompaction(method);
     else if (method === "thread/tokenUsage/updated") this.#usage.follow(params);
     else if (this.#turn) this.#turn.follow(method, params);
     else if (method === "turn/completed") this.#endCompaction?.(fieldsOf(params.turn));
@@ -212,7 +217,7 @@ export class CodexSession implements ProviderSession {
   }
 
   async #answer(method: string, params: Fields): Promise<Fields> {
-    const asked = askedBy(method, params);
+    const asked = askedBy(method, params, this.#fileChanges.get(params.itemId));
     if (!asked) return {};
     const turn = this.#turn;
     if (!turn || !asked.card) return asked.answer(REFUSED);

@@ -1,5 +1,5 @@
 import { Fragment } from "react";
-import { fieldsOf, isObject } from "#text";
+import { fieldsOf, isObject, textOf } from "#text";
 import { revealMarks } from "./reveal-marks.ts";
 
 interface JsonProps {
@@ -20,7 +20,7 @@ const WHOLE_TEXTS = new Set([
 
 interface Block {
   text: string;
-  /** Names the field that a whole text comes from. */
+  /** Names the field that a whole text comes from, and its file where there are several. */
   field?: string;
 }
 
@@ -47,7 +47,8 @@ function splitTexts(fields: Record<string, unknown>, place = "") {
     } else if (name === "edits" && Array.isArray(value)) {
       const edits = value.map((edit: unknown, index) => {
         if (!isObject(edit)) return edit;
-        const split = splitTexts(edit, `${place}edits[${index}].`);
+        const file = textOf(edit.path);
+        const split = splitTexts(edit, file ? `${file}: ` : `${place}edits[${index}].`);
         texts.push(...split.texts);
         return split.others;
       });
@@ -67,7 +68,11 @@ export function Json({ label, value }: JsonProps) {
       {blocksOf(value).map(({ text, field }, index) => (
         // oxlint-disable-next-line react/no-array-index-key
         <Fragment key={index}>
-          {field && <p className="pt-1 font-mono text-[11px] text-hint">{field}</p>}
+          {field && (
+            <p className="pt-1 font-mono text-[11px] wrap-anywhere text-hint">
+              {revealMarks(field)}
+            </p>
+          )}
           <pre
             // Long values scroll, by keyboard too.
             tabIndex={0}

@@ -40,10 +40,13 @@ function PolicyRow({ kind, id, callPolicy, onForgotten, onMarkMaterial }: Policy
     });
   }
 
+  const state = (
+    <span className="mr-auto text-[11px] text-hint">{labelText("callPolicy", callPolicy)}</span>
+  );
   if (callPolicy === "restricted")
     return (
       <div className={row}>
-        <span className="mr-auto text-[11px] text-hint">{labelText("callPolicy", callPolicy)}</span>
+        {state}
         <Button
           variant="pill"
           size="pill-sm"
@@ -59,10 +62,12 @@ function PolicyRow({ kind, id, callPolicy, onForgotten, onMarkMaterial }: Policy
   const isSensitive = callPolicy === "soft_only";
   return (
     <div className={row}>
-      {onMarkMaterial && (
+      {onMarkMaterial ? (
         <CardLink className="mr-auto" onClick={() => onMarkMaterial()}>
           {growth("manageMaterial")} ↗
         </CardLink>
+      ) : (
+        isSensitive && state
       )}
       <span className="flex gap-2">
         <Button

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import { confirmAttribution } from "#managing";
+import { applyUserOperation, confirmAttribution } from "#managing";
 import { DELETED_SOURCE_QUOTE, type SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
 import { openTestStore } from "#test/samples/store";
@@ -44,6 +44,24 @@ test("each claim tells whose it is now, and what no longer holds stays listed", 
     },
     { contribId: retired.contribId, status: "retired", assertedBy: "author", stance: "opposed" },
   ]);
+});
+
+test("what an outside tool reworded names the tool", () => {
+  const { memoryId: nodeId } = remember(store, { assetClass: "knowledge", name: "Tea" });
+  const externalAuthorization = { client: "codex", connectionId: "connection_1" };
+  for (const [name, who] of [
+    ["Green tea", { actor: "model", externalAuthorization } as const],
+    ["Black tea", {}],
+  ] as const)
+    applyUserOperation(store, {
+      ...who,
+      nodeId,
+      operation: "correct",
+      patch: { name },
+      reason: "",
+    });
+  const { claims } = claimsAndEvidence(store, "node", nodeId);
+  expect(claims.map(({ editedBy }) => editedBy)).toEqual([null, "codex", null]);
 });
 
 test("evidence shows where it comes from, or that its record was deleted", () => {

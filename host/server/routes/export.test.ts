@@ -33,19 +33,22 @@ const addNode = (fields: Partial<NodeRecord>) => store.graph.writeNode(sampleNod
 const addEvent = (fields: Partial<MemoryEventRecord>) =>
   store.memory.writeEvent(sampleEvent(fields), "");
 
-test("what is asked for is exported, in the order of ids and without what is hidden", async () => {
+test("what is asked for is exported, in the order of ids and without what is hidden or forgotten", async () => {
   addNode({ nodeId: "p", name: "Li Lei" });
   addNode({ nodeId: "k2", assetClass: "knowledge", kind: "claim" });
   addNode({ nodeId: "k1", assetClass: "knowledge", kind: "claim", lifecycleStatus: "candidate" });
   addNode({ nodeId: "k0", assetClass: "knowledge", kind: "claim", visibility: "hidden" });
   addNode({ nodeId: "old", assetClass: "knowledge", kind: "claim", lifecycleStatus: "superseded" });
+  addNode({ nodeId: "k3", assetClass: "knowledge", kind: "claim", callPolicy: "restricted" });
+  addNode({ nodeId: "q", name: "Han Mei", callPolicy: "restricted" });
   addEvent({
     eventId: "e",
-    participants: ["p", "gone"],
+    participants: ["p", "q", "gone"],
     ownerId: "p",
     lifecycleStatus: "superseded",
   });
-  addEvent({ eventId: "hidden", visibility: "hidden" });
+  addEvent({ eventId: "hidden", visibility: "hidden", callPolicy: "restricted" });
+  addEvent({ eventId: "forgotten", callPolicy: "restricted" });
   const records = Array.from({ length: 450 }, (_, n) => sampleSource({ sourceId: `s${1000 + n}` }));
   for (const source of records.toReversed()) store.sources.insert(source);
 

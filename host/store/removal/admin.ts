@@ -206,10 +206,12 @@ export class SqliteAdminStore {
       .map((row) => row.id);
   }
 
-  /** What an export would hold. Hidden rows are subtracted, so that only indexes are read. */
+  /** What an export would hold. Hidden and forgotten rows are subtracted, so that only indexes are read. */
   exportCounts(): { memory: number; knowledge: number; cognition: number } {
     const shown = (rows: string) =>
-      this.#count(rows) - this.#count(`${rows} AND visibility = 'hidden'`);
+      this.#count(rows) -
+      this.#count(`${rows} AND visibility = 'hidden'`) -
+      this.#count(`${rows} AND call_policy = 'restricted' AND visibility <> 'hidden'`);
     const nodes = (assetClass: string) =>
       shown(
         `graph_nodes WHERE asset_class = '${assetClass}' AND lifecycle_status IN ('active', 'candidate')`,

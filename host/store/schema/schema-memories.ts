@@ -86,6 +86,7 @@ CREATE TABLE IF NOT EXISTS graph_nodes (
 ) STRICT;
 CREATE INDEX IF NOT EXISTS graph_nodes_class_idx ON graph_nodes (asset_class, lifecycle_status);
 CREATE INDEX IF NOT EXISTS graph_nodes_hidden_idx ON graph_nodes (asset_class, lifecycle_status) WHERE visibility = 'hidden';
+CREATE INDEX IF NOT EXISTS graph_nodes_forgotten_idx ON graph_nodes (asset_class, lifecycle_status, visibility) WHERE call_policy = 'restricted';
 CREATE INDEX IF NOT EXISTS graph_nodes_anchor_idx ON graph_nodes (anchor_id);
 CREATE INDEX IF NOT EXISTS graph_nodes_call_idx ON graph_nodes (call_state, last_contact DESC);
 CREATE INDEX IF NOT EXISTS graph_nodes_updated_idx ON graph_nodes (updated_at);
@@ -171,6 +172,7 @@ CREATE INDEX IF NOT EXISTS memory_events_precision_idx ON memory_events (time_st
 CREATE INDEX IF NOT EXISTS memory_events_supersedes_idx ON memory_events (supersedes_id)
   WHERE supersedes_id IS NOT NULL;
 CREATE INDEX IF NOT EXISTS memory_events_hidden_idx ON memory_events (visibility) WHERE visibility = 'hidden';
+CREATE INDEX IF NOT EXISTS memory_events_forgotten_idx ON memory_events (visibility) WHERE call_policy = 'restricted';
 CREATE INDEX IF NOT EXISTS memory_events_project_idx ON memory_events (project_id);
 CREATE INDEX IF NOT EXISTS memory_events_subject_idx ON memory_events (subject_kind, subject_id);
 CREATE INDEX IF NOT EXISTS memory_events_type_idx ON memory_events (event_type, occurred_at DESC);

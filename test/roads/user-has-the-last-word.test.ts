@@ -1,6 +1,13 @@
 import { expect, test } from "vitest";
 import { buildEventHit, buildNodeHit, hitContext } from "#access";
-import { applyUserOperation, decideMerge, restrictEvent, type ManagementInput } from "#managing";
+import {
+  applyUserOperation,
+  decideMerge,
+  recordAttitude,
+  restrictEvent,
+  type ManagementInput,
+} from "#managing";
+import { projectClaims } from "#memory";
 import { cancelRun, completeRun, publishRun, type Run } from "#publishing";
 import type { SqliteStoreImpl } from "#store";
 import { sampleChunk } from "../samples/records.ts";
@@ -45,6 +52,24 @@ test.each<[string, ManagementInput]>([
   applyUserOperation(store, { ...by, nodeId, operation: "correct", patch, reason: "" });
   finish(store, stageRun(store, run.sourceId, LETTER));
   expect(people(store)).toEqual([{ nodeId, name: "张珊" }]);
+});
+
+test("a view that the user has given up doesn't come back when its record is read again", () => {
+  const store = openTestStore();
+  const evidence = [{ quote: "张三来信" }];
+  const view = { id: "v", assetClass: "cognition", kind: "preference", name: "写信", evidence };
+  const users = { assertedBy: "user", attributionBasis: "source_identity", stance: "endorsed" };
+  const asset = { ...view, ...users };
+  const letter: SampleWindow[] = [
+    { text: "张三来信,说搬家了。", assets: [asset], chunk: { speakerRole: "user" } },
+  ];
+  const run = stagedRun(store, letter, { mediaType: "conversation", ingestVia: "chat" });
+  finish(store, run);
+  const [{ nodeId: targetId } = { nodeId: "" }] = store.graph.listNodes();
+  recordAttitude(store, { targetKind: "node", targetId, stance: "opposed" });
+  finish(store, stageRun(store, run.sourceId, letter));
+  const claims = projectClaims(store.contributions.listByMemory("node", targetId), []);
+  expect(claims).toMatchObject([{ stance: "endorsed", isOutdated: true }]);
 });
 
 test.each([

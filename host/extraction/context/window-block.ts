@@ -6,6 +6,7 @@ const OLDER_CAP = 150;
 const OLDER_SUMMARIES = 10;
 const ENTITY_CAP = 60;
 const ASSET_CAP = 80;
+const VIEW_CAP = 40;
 const EVENT_CAP = 40;
 const TAIL_CAP = 800;
 
@@ -57,7 +58,7 @@ export function windowContextBlock(brief: WindowBrief): string {
 }
 
 function assetLabel({ name, kind, ref }: PriorAsset): string {
-  return `${name}(${kind})${ref ? `[${ref}]` : ""}`;
+  return `${oneLine(name)}(${kind})${ref ? `[${ref}]` : ""}`;
 }
 
 function summaryLines(summaries: readonly string[]): string[] {
@@ -84,13 +85,17 @@ function summaryLines(summaries: readonly string[]): string[] {
 export function sessionContextBlock(
   priorSummary: string,
   priorEntities: readonly string[],
+  priorViews: readonly PriorAsset[],
 ): string {
   const summary = priorSummary.trim();
   const entities = uniqueNames(priorEntities).slice(0, ENTITY_CAP);
+  const views = priorViews.slice(-VIEW_CAP);
   return [
     "【前文(这段会话之前的轮次已经整理过,下面只是新增的轮次)】",
     summary && `之前的摘要:${shorten(summary, SUMMARY_CAP, "…")}`,
     entities.length > 0 && `已识别的实体(沿用这些名字,不要重复新建):${entities.join("、")}`,
+    views.length > 0 &&
+      `用户之前说过的观点(方括号里是引用号。用户在新增的轮次里改变了主意,就把新的观点单独写一条,supersedesRef 填旧观点的引用号):${views.map(assetLabel).join("、")}`,
     "只整理新增的轮次;summary 也只概括新增的部分。",
   ]
     .filter(Boolean)

@@ -5,7 +5,7 @@ import { normalizeName } from "#text";
 import type { EntityKind } from "#vocabulary";
 import type { StagedAsset } from "../staging/staged-window.ts";
 import { classify, sayingOf } from "./classified-asset.ts";
-import { keepHolder } from "./keep-holder.ts";
+import { keepUsersWord } from "./keep-users-word.ts";
 import { mergeAssertionInto, restatementBaseOf } from "./merge-assertion.ts";
 import { union, type Saying } from "./saying.ts";
 import type { WindowPublication } from "./window-publication.ts";
@@ -50,7 +50,7 @@ function place(
   const nodeId = run.statements.findNode({ ...asset, aliases }, referredId);
   return nodeId
     ? joinNode(window, staged, saying, nodeId)
-    : openNode(window, staged, asset, saying);
+    : openNode(window, staged, asset, saying, referredId);
 }
 
 /** Folds a statement into the one that says the same, or adds it to the node as one of its own. */
@@ -81,23 +81,25 @@ function joinNode(
     ...(base && { restatement: { of: restatementBaseOf(base), state: "pending" } }),
   };
   const contribution = window.contribute("node", nodeId, { ...saying, attributes }, quotes);
-  keepHolder(run, contribution);
+  keepUsersWord(window, contribution);
   return contribution;
 }
 
-/** The run speaks of something for the first time. */
+/** The run speaks of something for the first time. `referredId` is the node that the model says it restates. */
 function openNode(
   window: WindowPublication,
   staged: StagedAsset,
   asset: AssetChange,
   saying: Saying,
+  referredId: string | null,
 ): ContributionRecord {
   const { run, outcome } = window;
+  const restatedId = referredId && run.before.hasSaid(referredId, asset) ? referredId : null;
   const { nodeId, isNew, identityAmbiguous, mergeCandidates } = identify(
     window,
     staged,
     asset,
-    run.saidBefore("node", saying, staged.quotes),
+    run.saidBefore("node", saying, staged.quotes) ?? restatedId,
   );
   for (const { otherId, reason } of mergeCandidates) {
     run.store.merges.propose({
@@ -119,7 +121,7 @@ function openNode(
   const aliases = isRenamed ? union([asset.name], saying.aliases) : saying.aliases;
   const says = { ...saying, attributes, aliases };
   const contribution = window.contribute("node", nodeId, says, staged.quotes);
-  keepHolder(run, contribution);
+  keepUsersWord(window, contribution);
   outcome.nodeIds.push(nodeId);
   // Later entities find this one by the names in its row.
   if (isNew && asset.assetClass === "entity") run.writeRow(contribution, window.reason);

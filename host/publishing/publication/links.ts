@@ -38,8 +38,8 @@ export function linkStatements(window: WindowPublication, placed: readonly Place
 }
 
 /**
- * Ends the views that their holder gives up later in the record: "I'll outsource it … no, I won't after
- * all." Old and new view may belong to one node. Returns whether any view has ended.
+ * Ends the views that their holder gives up later in the record, or in a later part of the conversation: "I'll
+ * outsource it … no, I won't after all." Old and new view may belong to one node. Returns whether any has ended.
  */
 function endEarlierViews(
   window: WindowPublication,
@@ -47,9 +47,9 @@ function endEarlierViews(
   supersededId: string | null,
 ): boolean {
   if (!supersededId || !isOpinionKind(view.kind ?? "")) return false;
-  const ended = window.run.statements
-    .onNode(supersededId)
-    .all.map((earlier) => ({ earlier, said: earlier.assertion }))
+  const { statements, before } = window.run;
+  const ended = [...before.statementsOn(supersededId), ...statements.onNode(supersededId).all]
+    .map((earlier) => ({ earlier, said: earlier.assertion }))
     .filter(({ said }) => said.assertedBy === view.assertedBy && !said.validTo)
     .filter(({ said }) => (said.assertedName ?? null) === (view.assertedName ?? null))
     .filter(({ said }) => supersededId !== memoryId || said.stance !== view.stance);

@@ -19,6 +19,8 @@ const NOTES = {
   meeting: "例会改到周二,地点不变。",
   train: "高铁票买了早上八点那班。",
   kiln: "3月8日开窑,温度升到一千二百度。",
+  bar: "蓝调酒吧在安福路。",
+  journey: "这趟的目的地是大理。",
   // These share with many questions only a pair of characters that joins two words, as 礼是 in 婚礼是哪天.
   gift: "他送的贺礼是一只旧怀表。",
   island: "2月14日坐船去岛上,船票 25 块。",
@@ -66,6 +68,8 @@ const QUESTIONS: Record<string, keyof typeof NOTES | null> = {
   "11月2号": "market",
   "12月25日": null,
   小时候住在哪: "childhood",
+  上次去的酒吧叫什么: "bar",
+  旅行的目的地: "journey",
   体检是什么时候: null,
   车险是哪家的: null,
   签证是哪天办的: null,

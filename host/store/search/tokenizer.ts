@@ -35,6 +35,10 @@ const DOTTED_NAME = /[a-z\d]+(?:\.[a-z\d]+)+/gi;
 
 const PARTICLE = /[的了吗呢吧啊哦嘛呀么]/;
 
+const words = new Intl.Segmenter("zh", { granularity: "word" });
+/** A pasted text has terms enough without a look at its words. */
+const MOST_LOOKED_AT = 1000;
+
 /** Keeps the match expression of a long query small. */
 const MOST_QUERY_TERMS = 64;
 
@@ -78,10 +82,21 @@ export function tokenizeForIndex(text: string): string {
 
 /** The terms to search for, sorted and without noise; a query of nothing but noise keeps it. */
 export function tokenizeQuery(text: string): string[] {
-  const terms = [...new Set(tokenize(text.replace(WHEN, " ")))].toSorted(compareTexts);
-  const named = new Set(tokenize((text.match(DOTTED_NAME) ?? []).join(" ")));
+  const query = text.replace(WHEN, " ");
+  const terms = [...new Set(tokenize(query))].toSorted(compareTexts);
+  const named = new Set(tokenize(namesIn(query).join(" ")));
   const telling = terms.filter((term) => named.has(term) || !isNoise(term));
   return (telling.length > 0 ? telling : terms).slice(0, MOST_QUERY_TERMS);
+}
+
+/** What is more than noise, though it has parts that look like it: 吧 is no particle in 酒吧, nor 的 in 目的地. */
+function namesIn(query: string): string[] {
+  const segments = Array.from(
+    words.segment(query.slice(0, MOST_LOOKED_AT)),
+    (each) => each.segment,
+  );
+  const withParticle = segments.filter((word) => PARTICLE.test(word) && !NOISE_TERMS.has(word));
+  return [...(query.match(DOTTED_NAME) ?? []), ...withParticle];
 }
 
 function isNoise(term: string): boolean {

@@ -86,8 +86,10 @@ test("a new language is stored before it is told", async () => {
 
 test("what the user is writing is kept, and leaves no file once it is sent", async () => {
   const files = readdirSync(userData);
-  await answer("kestrilon:draft-set", ["Half a thought"], page);
-  expect(await answer("kestrilon:draft-get", [], page)).toBe("Half a thought");
+  for (const written of ["Half a thought", "A thought"]) {
+    await answer("kestrilon:draft-set", [written], page);
+    expect(await answer("kestrilon:draft-get", [], page)).toBe(written);
+  }
   await answer("kestrilon:draft-set", [""], page);
   expect(await answer("kestrilon:draft-get", [], page)).toBe("");
   expect(readdirSync(userData)).toEqual(files);

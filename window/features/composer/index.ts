@@ -4,6 +4,6 @@ export { ModeChip } from "./chips/mode-chip.tsx";
 export { ModelChip } from "./chips/model-chip.tsx";
 export { SkillChip } from "./chips/skill-chip.tsx";
 export { Composer } from "./composer.tsx";
-export { appendToDraft, fieldWanted, keepDraft } from "./draft.ts";
+export { appendToDraft, fieldWanted, keepDraft, sendOff } from "./draft.ts";
 export { AttachmentTray } from "./tray/attachment-tray.tsx";
 export { DropZone } from "./tray/drop-zone.tsx";

@@ -1,5 +1,5 @@
 import { sessionArchiveMutationFilters, sessionSendBlock, type AgentRunState } from "#window/chats";
-import { appendToDraft } from "#window/features/composer";
+import { sendOff } from "#window/features/composer";
 import { i18n, isOffline, queryClient, Store } from "#window/lib";
 import { isForMemory, releasePreviews, splitReadable, tray } from "#window/records";
 import { toast, toastError } from "#window/ui";
@@ -47,8 +47,8 @@ export function canSendNow(): boolean {
   return false;
 }
 
-/** Sends what the composer holds. What gets nowhere comes back: text into the field, files into the tray. */
-async function handOver(text: string, toAgent: Destination): Promise<void> {
+/** Sends what the composer holds, and tells whether it got anywhere. If not, the files are back in the tray. */
+async function handOver(text: string, toAgent: Destination): Promise<boolean> {
   const place = currentPlace();
   const taken = tray.take();
   // Decided by what the user saw, also when none of the files can be read any more.
@@ -60,16 +60,16 @@ async function handOver(text: string, toAgent: Destination): Promise<void> {
     toast(i18n.t("upload:upload.unreadable", { names }), "error", 6000);
     releasePreviews(unreadable);
   }
-  if (await destination(text, readable, place).catch(toastError)) releasePreviews(readable);
-  else {
-    tray.putBack({ items: readable, mode: taken.mode });
-    appendToDraft(text);
-  }
+  const hasArrived = Boolean(await destination(text, readable, place).catch(toastError));
+  if (hasArrived) releasePreviews(readable);
+  else tray.putBack({ items: readable, mode: taken.mode });
+  return hasArrived;
 }
 
 export function sendToAgent(text: string): void {
   sending.set(true);
-  void handOver(text, toAgentNow).finally(() => sending.set(false));
+  void sendOff(text, () => handOver(text, toAgentNow)).finally(() => sending.set(false));
 }
 
-export const queueToAgent = (text: string): void => void handOver(text, toQueue);
+export const queueToAgent = (text: string): void =>
+  void sendOff(text, () => handOver(text, toQueue));

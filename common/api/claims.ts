@@ -36,6 +36,8 @@ export const EvidenceItem = z.object({
   span: z.tuple([z.number(), z.number()]).nullable(),
   sourceId: z.string().nullable(),
   sourceTitle: z.string().nullable(),
+  /** Its record is a conversation, in which a turn begins with the speaker's label. */
+  isConversation: z.boolean().default(false),
   matchStatus: z.enum(MatchStatus).default("matched"),
   contribId: z.string().nullable().default(null),
   status: z.enum(EvidenceStatus).default("active"),

@@ -102,6 +102,7 @@ function toEvidenceItem(
 ): EvidenceItem {
   const { evidenceId, kind, quote, chunkId, span, sourceId, matchStatus, contribId, status } =
     evidence;
+  const source = sources.get(sourceId ?? "");
   return {
     evidenceId,
     sourceDeleted: quote?.includes("source_deleted") ?? false,
@@ -112,7 +113,8 @@ function toEvidenceItem(
     chunkId,
     span,
     sourceId,
-    sourceTitle: sourceTitleOf(sources.get(sourceId ?? "")),
+    sourceTitle: sourceTitleOf(source),
+    isConversation: source?.docFormat === "conversation_md",
     matchStatus,
     contribId,
     status,

@@ -140,6 +140,14 @@ export {
 } from "./ingest.ts";
 export { sourceActivity, wipeAllMemory } from "./library-calls.ts";
 export { lanes } from "./lanes.ts";
+export {
+  inWindowLanguage,
+  isConversationHeader,
+  shownQuote,
+  speakerName,
+  storedOpening,
+  USER_SPEAKER,
+} from "./stored-openings.ts";
 export { websiteLegalLinks } from "./legal-links.ts";
 export { diffLines, diffStats, unifiedToLines, type DiffLine } from "./line-diff.ts";
 export {

@@ -1,6 +1,6 @@
 import type { NodeDetail } from "#api";
 import type { Texts } from "#catalogue";
-import { i18n } from "#window/lib";
+import { i18n, speakerName } from "#window/lib";
 
 type Labels = Texts["memory"]["memoryLabel"];
 type LabelDimension = {
@@ -48,7 +48,7 @@ export function speakerLabel(assertedBy: string, name: string | null): string {
   if (assertedBy === "assistant") return t("speakerAssistant");
   if (assertedBy === "author")
     return name ? t("speakerAuthor", { name }) : t("speakerAuthorUnknown");
-  if (name) return name;
+  if (name) return speakerName(name);
   if (assertedBy === "organization") return t("speakerOrg");
   return t(assertedBy === "other_person" ? "speakerPerson" : "speakerUnknown");
 }

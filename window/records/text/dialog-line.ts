@@ -1,4 +1,5 @@
 import type { SourceChunk } from "#api";
+import { isConversationHeader, USER_SPEAKER } from "#window/lib";
 
 /** One turn of a conversation. Time and speaker are empty when they are unknown. */
 export interface DialogLine {
@@ -31,6 +32,8 @@ function recordingClock(offsetMs: number): string {
 /** The time is the one in the line, or the place in the recording; when a turn was stored says nothing of it. */
 export function parseDialogLine(content: string, offsetMs: number | null = null): DialogLine {
   const line = content.trim();
+  // A title or a time in it may hold a colon, which is no speaker's.
+  if (isConversationHeader(line)) return { time: "", speaker: "", text: line };
   const head = FORMS.map((form) => form.exec(line)).find(Boolean);
   const { time, speaker = "" } = head?.groups ?? {};
   return {
@@ -54,9 +57,6 @@ export function turnsOf(chunks: readonly SourceChunk[]): TurnText[] {
   }
   return turns;
 }
-
-/** The user's own name in the text of a conversation. */
-export const USER_SPEAKER = "我";
 
 /** The colour of each speaker, 0 to 3, by first appearance. The user always has the first. */
 export function speakerColours(lines: readonly DialogLine[]): Map<string, number> {

@@ -12,9 +12,11 @@ export function rangeOf(root: Element, chunkId: string, [start, end]: Span): Ran
   let range: Range | null = null;
   for (const run of runs) {
     const text = run.firstChild as Text;
-    const offset = Number(run.dataset["offset"]);
-    const [from, to] = [Math.max(start - offset, 0), Math.min(end - offset, text.length)];
+    const [offset, length] = [Number(run.dataset["offset"]), Number(run.dataset["length"])];
+    let [from, to] = [Math.max(start - offset, 0), Math.min(end - offset, length)];
     if (from >= to) continue;
+    // What is drawn in other words is marked whole.
+    if (text.length !== length) [from, to] = [0, text.length];
     if (!range) (range = new Range()).setStart(text, from);
     range.setEnd(text, to);
   }

@@ -10,6 +10,8 @@ interface TextRun {
   chunkId: string;
   offset: number;
   text: string;
+  /** What is drawn in place of the text. */
+  shown?: string;
 }
 
 /** Whole lines of a text, which the browser lays out only when they come into view. */

@@ -12,7 +12,7 @@ export const CHECK_TEXTS = {
   mismatch: "evidence.mismatchedEvidence",
 } as const;
 
-export interface FoundQuote {
+export interface FoundQuote extends Pick<EvidenceItem, "isConversation"> {
   status: "ready";
   sourceId: string;
   sourceTitle: string | null;
@@ -60,7 +60,7 @@ async function check(
   const now = evidence.find(({ evidenceId }) => isOrBecame(evidenceId, ref.evidenceId));
   if (now?.sourceDeleted || now?.quote?.includes("source_deleted")) return { status: "deleted" };
   if (now?.status !== "active") return { status: "unavailable" };
-  const { sourceId, sourceTitle, chunkId, quote } = now;
+  const { sourceId, sourceTitle, chunkId, quote, isConversation } = now;
   const isExact = now.kind === "quote" && now.matchStatus === "matched";
   if (!isExact || !quote || sourceId !== ref.sourceId || chunkId !== ref.chunkId)
     return { status: "mismatch" };
@@ -74,7 +74,7 @@ async function check(
   if (!chunk) return { status: "unavailable" };
   const span = citationSpan(chunk.content, quote, now.span);
   return span
-    ? { status: "ready", sourceId, sourceTitle, chunk, span, quote }
+    ? { status: "ready", sourceId, sourceTitle, chunk, span, quote, isConversation }
     : { status: "mismatch" };
 }
 

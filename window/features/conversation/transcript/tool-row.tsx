@@ -9,7 +9,8 @@ import { Chevron } from "./disclosure.tsx";
 import { ROW_BOX, StatusDot, TOOL_TONES } from "./status-dot.tsx";
 import { toolSummary } from "./tool-summary.ts";
 
-function Details({ item: { input, subagent, output } }: { item: ToolItem }) {
+function Details({ item }: { item: ToolItem }) {
+  const { input, subagent, output } = item;
   const { t } = useTranslation("agent");
   return (
     <div className="space-y-2 px-3 pb-3">
@@ -22,7 +23,7 @@ function Details({ item: { input, subagent, output } }: { item: ToolItem }) {
           <MarkdownMessage text={text} />
         </blockquote>
       ))}
-      {output !== undefined && <Json label={t("chat.output")} value={shownOutput(output)} />}
+      {output !== undefined && <Json label={t("chat.output")} value={shownOutput(item)} />}
     </div>
   );
 }

@@ -1,8 +1,8 @@
 import { basename } from "node:path";
 import type { SessionTurn } from "#api";
-import { isObject } from "#text";
+import { fieldsOf, isObject, listOf } from "#text";
 import { readJsonl } from "./jsonl.ts";
-import { blockTexts, describeLines, saidIn, textOf, timeOf, type CliSession } from "./session.ts";
+import { blockTexts, describeLines, textOf, timeOf, type CliSession } from "./session.ts";
 
 /** The names that Codex lists its threads by, by their ids. */
 export type CodexTitles = ReadonlyMap<string, string>;
@@ -25,6 +25,33 @@ const mayHoldText = (line: Buffer) =>
   line.includes('"type":"session_meta"') ||
   (line.includes('"type":"response_item"') && line.includes('"type":"message"'));
 
+type Payload = Record<string, unknown>;
+
+/**
+ * What Codex writes in the user's name. Newer releases say so of each text; of older ones only the shape tells,
+ * as it does of the marks around a picture.
+ */
+const NOTE =
+  /^<(environment_context|user_instructions|user_shell_command|user_action|subagent_notification|turn_aborted|skill)>[^]*<\/\1>$|^# AGENTS\.md instructions|^<\/?image\b[^>]*>$/;
+
+/** An editor tells of its files before the request. */
+const EDITOR = /^# [^]*?\n## My request for Codex:/;
+
+function typedIn({ content, internal_chat_message_metadata_passthrough: told }: Payload): string {
+  const authors = listOf(fieldsOf(told)["content_item_metadata"]);
+  const isUsers = (_: unknown, index: number) => {
+    const { type = "user" } = fieldsOf(fieldsOf(authors[index])["provenance"]);
+    return type === "user";
+  };
+  return textsOf(listOf(content).filter(isUsers))
+    .filter((text) => !NOTE.test(text))
+    .map((text) => text.replace(EDITOR, "").trim())
+    .filter(Boolean)
+    .join("\n");
+}
+
+const textsOf = (content: unknown) => blockTexts(content, "input_text", "output_text", "text");
+
 function idInName(path: string): string {
   const name = basename(path, ".jsonl");
   return /[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.exec(name)?.[0] ?? name;
@@ -41,8 +68,11 @@ export async function parseCodexSession(
     const { type, payload } = value;
     if (!isObject(payload)) continue;
     const ts = timeOf(value["timestamp"]);
+    // A sub-agent has a file of its own, in which Codex speaks as the user.
+    const isFirst = type === "session_meta" && !meta?.id;
+    if (isFirst && "subagent" in fieldsOf(payload["source"])) return null;
     // A session that was resumed tells of itself again.
-    if (type === "session_meta" && !meta?.id)
+    if (isFirst)
       meta = {
         id: textOf(payload["id"]),
         cwd: textOf(payload["cwd"]),
@@ -52,7 +82,9 @@ export async function parseCodexSession(
     const { role, content } = payload;
     if (type !== "response_item" || payload["type"] !== "message") continue;
     if (role !== "user" && role !== "assistant") continue;
-    const text = saidIn(role, blockTexts(content, "input_text", "output_text", "text").join("\n"));
+    // The summary of a compaction reads as an answer.
+    if (fieldsOf(value["metadata"])["compaction_output"] === true) continue;
+    const text = role === "user" ? typedIn(payload) : textsOf(content).join("\n");
     if (text) lines.push({ id: String(lineNo), ts, role, text });
   }
   const told = describeLines(lines);

@@ -36,30 +36,6 @@ export function blockTexts(content: unknown, ...types: unknown[]): string[] {
   return blocks.flatMap(({ type, text }) => (types.includes(type) && textOf(text)) || []);
 }
 
-const [REMINDER, REMINDER_END] = ["<system-reminder>", "</system-reminder>"];
-
-function withoutReminders(text: string): string {
-  let kept = "";
-  let done = 0;
-  for (;;) {
-    const start = text.indexOf(REMINDER, done);
-    const end = start < 0 ? -1 : text.indexOf(REMINDER_END, start);
-    if (end < 0) return kept + text.slice(done);
-    kept += text.slice(done, start);
-    done = end + REMINDER_END.length;
-  }
-}
-
-/** How the texts begin that the agents put into the user's mouth. */
-const INJECTED = /^(?:<[a-z][\w-]*(?:\s[^>]*)?>|# AGENTS\.md instructions|\[Request interrupted)/i;
-
-/** What was really said in a message; empty when it holds nothing of that kind. */
-export function saidIn(role: SessionTurn["role"], text: string): string {
-  if (role === "assistant") return text.trim();
-  const typed = withoutReminders(text).trim();
-  return INJECTED.test(typed) ? "" : typed;
-}
-
 const TITLE_LENGTH = 60;
 
 /** Times and title as the lines tell them; null for a file in which nobody says anything. */

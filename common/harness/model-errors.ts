@@ -21,20 +21,19 @@ interface Evidence {
   relayed: boolean;
 }
 
-/** How the program's own sentences about a failure begin. */
+/** How the program's own sentences about a failure begin, and a vendor's that it quotes. */
 const OWN_MESSAGES = [
+  "“",
   "本机 Codex 版本",
   "本机 Claude Code 版本",
   "本机 Codex 未安装",
   "本机 Claude Code 未安装",
   "该模型的厂商",
-  "模型厂商：",
   "模型重试后仍未给出有效答复",
   "The provider for this model ",
   "The installed Codex is not compatible",
   "No API key configured for ",
   "The default model belongs to ",
-  "Vendor: ",
   "The model still gave no valid reply",
   "The model's output was cut off at its limit",
   "No model selected for this session",

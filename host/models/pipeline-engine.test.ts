@@ -110,9 +110,7 @@ test("other failures say what the pipeline can do about them", async () => {
   await expect(ask(fail(503))).rejects.toThrow(TransientModelError);
   await expect(ask("Tea, I think")).rejects.toThrow(/没有按要求返回结果。$/);
   await expect(ask('<think>{"title": "Tea"}</think>Tea')).rejects.toThrow("没有按要求返回结果");
-  await expect(ask(fail(429, "Insufficient balance"))).rejects.toThrow(
-    "模型厂商：Insufficient balance",
-  );
+  await expect(ask(fail(429, "Insufficient balance"))).rejects.toThrow(/^“Insufficient balance”$/);
   await expect(ask(result({ title: 1 }))).rejects.toThrow(z.ZodError);
   const cancel = new AbortController();
   const abort = () => {
@@ -167,6 +165,20 @@ test("after a rate limit one call asks again for all", async () => {
   expect(waits).toEqual([10_000, 20_000, 40_000]);
   // Ten answers, five refusals at once and two later.
   expect(vendor.requests).toHaveLength(17);
+});
+
+test("a stopped note waits for no limit, and leaves the others to ask", async () => {
+  vendor.otherwise = fail(429);
+  const { models } = runtimeOn(vendor);
+  const model = models.getModel("deepseek", "deepseek-flash")!;
+  const engine = createPipelineEngine({ models, model });
+  const stops = [new AbortController(), new AbortController()];
+  const notes = stops.map(({ signal }) => engine.generateObject({ ...question, signal }));
+  for (const [index, note] of notes.entries()) {
+    await expect.poll(() => vendor.requests.length).toBe(2 + index);
+    stops[index]!.abort();
+    await expect(note).rejects.toThrow("已取消");
+  }
 });
 
 test("a vendor that says how long its limit lasts is asked no sooner", async () => {

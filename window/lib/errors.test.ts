@@ -129,8 +129,8 @@ test("a record's failure fits on one line", () => {
     "本机 Claude Code 未登录或登录已过期，请在终端运行 claude 登录后重试。",
   );
   // The vendor's own words say which money is missing, or which plan.
-  expect(summary("extract generateObject failed: 模型厂商：余额不足或无可用资源包,请充值。")).toBe(
-    "模型厂商：余额不足或无可用资源包,请充值。",
+  expect(summary("extract generateObject failed: “余额不足或无可用资源包,请充值。”")).toBe(
+    "“余额不足或无可用资源包,请充值。”",
   );
   expect(summary("字".repeat(31))).toBe(`${"字".repeat(30)}…`);
 });

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -161,16 +161,15 @@ test("one unreadable event fails only the opening of its session", () => {
   expect([storage.lastSeq(a), storage.deletedSessions()]).toEqual([0, []]);
 });
 
-test("a deleted session's words leave the file", () => {
+test("a deleted session's words leave the disk at once", () => {
   const a = asSessionId("a");
   storage.createSession(header("a", 1, { title: "secret" }));
   const prompt = "secret ".repeat(5000);
   storage.append(a, [{ type: "run/started", runId: "r", prompt }], 1);
   storage.deleteSession(a);
-  storage.removeEvents(a);
-  storage.close();
-  expect(readFileSync(path).includes("secret")).toBe(false);
-  storage = new SqliteSessionStorage(":memory:");
+  while (storage.removeEvents(a));
+  const files = readdirSync(folder).map((name) => readFileSync(join(folder, name)));
+  expect(files.some((file) => file.includes("secret"))).toBe(false);
 });
 
 test.each([

@@ -137,7 +137,7 @@ export class SqliteSessionStorage {
     this.#database.prepare("DELETE FROM sessions WHERE session_id = ?").run(sessionId);
   }
 
-  /** Removes the next part of a deleted session's log; false when nothing was left of it. */
+  /** Removes the next part of a deleted session's log; false when nothing was left of it, nowhere on the disk. */
   removeEvents(sessionId: SessionId): boolean {
     const { changes } = this.#database
       .prepare(
@@ -145,6 +145,7 @@ export class SqliteSessionStorage {
            (SELECT min(seq) FROM events WHERE session_id = @sessionId) + 1000`,
       )
       .run({ sessionId });
+    if (changes === 0) this.#database.log.empty();
     return changes > 0;
   }
 

@@ -194,14 +194,7 @@ export function dropLastMarks(db: SqlDatabase, table: string): void {
 
 /** The log holds words too, and can't be emptied while somebody reads an earlier state of the library. */
 function* emptyLog(db: SqlDatabase): Generator<number> {
-  const { timeout } = db.prepare<{ timeout: number }>("PRAGMA busy_timeout").get()!;
   for (let folds = 0; folds < MOST_FOLDS && db.log.foldSoon(UNFOLDED_PAGES); folds++)
     yield LOG_WAIT_MS;
-  while (true) {
-    db.exec("PRAGMA busy_timeout = 0");
-    const log = db.prepare<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)").get();
-    db.exec(`PRAGMA busy_timeout = ${timeout}`);
-    if (log?.busy === 0) return;
-    yield LOG_WAIT_MS;
-  }
+  while (!db.log.empty()) yield LOG_WAIT_MS;
 }

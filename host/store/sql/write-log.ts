@@ -64,6 +64,17 @@ export class WriteLog {
     }
   }
 
+  /** Empties the log, which holds deleted words too. False while somebody reads an earlier state; nobody is waited for. */
+  empty(): boolean {
+    const { timeout } = this.#database.prepare("PRAGMA busy_timeout").get()!;
+    this.#database.exec("PRAGMA busy_timeout = 0");
+    try {
+      return this.#database.prepare("PRAGMA wal_checkpoint(TRUNCATE)").get()?.["busy"] === 0;
+    } finally {
+      this.#database.exec(`PRAGMA busy_timeout = ${Number(timeout)}`);
+    }
+  }
+
   /** Ends the thread; its connection is closed when this returns. A later commit may start another. */
   stopThread(): void {
     const state = this.#state;

@@ -363,11 +363,14 @@ test("a name in a restored library is never run as SQL", () => {
   expect(existsSync(planted)).toBe(false);
 });
 
-test("a library whose tables pass over what is written to them is not restored", async () => {
+test.each([
+  "CREATE TABLE planted (uri UNIQUE ON/**/CONFLICT IGNORE)",
+  "ALTER TABLE tags RENAME TO kept; CREATE VIEW tags AS SELECT * FROM kept",
+])("a library that wouldn't keep what is written to it is not restored: %s", async (forgery) => {
   using desk = backupDesk();
   addRecord(desk, "first");
   const library = openDb(join(desk.data, "kestrilon.db"));
-  library.exec("CREATE TABLE planted (uri UNIQUE ON/**/CONFLICT IGNORE)");
+  library.exec(forgery);
   library.close();
   await desk.backups.prepare();
   await desk.backups.save(desk.file, undefined, true);

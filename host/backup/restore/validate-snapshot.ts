@@ -59,10 +59,16 @@ export async function validateSnapshot(stage: string, manifest: BackupManifest):
   ensure(isDeepStrictEqual(countRows(databases), manifest.counts), "backup_corrupt");
 }
 
-/** Refuses tables with an ON CONFLICT clause: ours have none, and a forged one could silently drop changes. */
+/**
+ * Refuses what ours have not: a view in place of a table, which no list could be read from or written to, and
+ * tables with an ON CONFLICT clause, which could silently drop changes.
+ */
 function requireObedient(db: SqlDatabase): void {
-  const definitions = db.prepare("SELECT sql FROM sqlite_schema WHERE sql IS NOT NULL").values();
-  ensure(!definitions.some(([sql]) => /\bconflict\b/i.test(String(sql))), "backup_invalid");
+  const definitions = db.prepare("SELECT type, sql FROM sqlite_schema WHERE sql IS NOT NULL");
+  const isForged = definitions
+    .values()
+    .some(([type, sql]) => type === "view" || /\bconflict\b/i.test(String(sql)));
+  ensure(!isForged, "backup_invalid");
 }
 
 function checkPaths(

@@ -284,6 +284,13 @@ test("a chat export becomes a record per conversation", async () => {
     { title: "未命名对话", text: "会话「未命名对话」\n\n我: three" },
   ];
   expect(await docsOf("e.zip", zip)).toMatchObject(expected);
+  const parts = {
+    "chats/conversations-001.json": JSON.stringify([chat("", "three")]),
+    "chats/conversations-000.json": JSON.stringify([chat("a", "one"), chat("b", " ")]),
+    "chats/conversations-002.json": "[]",
+    "chats/shared_conversations.json": "[{}]",
+  };
+  expect(await docsOf("e.zip", sampleZip(parts))).toMatchObject(expected);
   const docs = await docsOf("e.json", json);
   expect(docs).toMatchObject(expected);
   expect(docs.map((doc) => doc.filename)).toEqual(["e.json#a", "e.json#2"]);
@@ -322,6 +329,16 @@ test.each<[string, string | Uint8Array, string, string, string]>([
     "No conversations.json",
   ],
   ["a.zip", sampleZip({ "conversations.json": "{}" }), "", "不是 ChatGPT", "isn't a ChatGPT"],
+  [
+    "a.zip",
+    sampleZip({
+      "conversations-000.json": JSON.stringify([chat("a", "one")]),
+      "conversations-001.json": "[{",
+    }),
+    "",
+    "conversations-001.json 不是",
+    "conversations-001.json isn't",
+  ],
   ["a.json", JSON.stringify([chat("a", "")]), "", "没有可用的对话", "No usable conversations"],
   ["a.zip", "no archive", "", "文件已损坏", "The file is damaged"],
   ["a.xlsx", sampleZip({ a: "" }), "", "解析失败:不是有效的 xlsx", "Couldn't parse: "],

@@ -61,6 +61,35 @@ test("the current branch of a conversation is read, without what was never said"
   expect(newest?.turns).toEqual([{ role: "user", text: "replaced" }]);
 });
 
+/** A mark as the service writes it: private characters around its kind and its values. */
+const mark = (...values: string[]) => `\uE200${values.join("\uE202")}\uE201`;
+
+test.each([
+  [`Try ${mark("entity", '["city","Oslo","capital of Norway"]')}.`, "Try Oslo."],
+  [`It rains. ${mark("cite", "turn0search3", "turn1search0")}`, "It rains."],
+  [`奥斯陆多雨${mark("filecite", "turn0file1", "L1-L5")}。`, "奥斯陆多雨。"],
+  [
+    `${mark("entity", '["book","The \\"Kiln\\""]')} and ${mark("entity", "[broken")}`,
+    'The "Kiln" and [broken',
+  ],
+  [`See ${mark("link", "Glazes for beginners", "turn0search1")}`, "See Glazes for beginners"],
+  [
+    `Buy ${mark("product", '["turn0product2","Blue pot"]')}${mark("carousel", '{"query":["pot"]}')}`,
+    "Buy Blue pot",
+  ],
+  ["Stopped here \uE200cite\uE202turn0sea", "Stopped here"],
+  ["中断\uE200cite\uE202turn0search1后面\uE206", "中断后面"],
+  ["An apple: \uF8FF, turn0search3", "An apple: \uF8FF, turn0search3"],
+])("of %j its words are left", (written, said) => {
+  const conversation = { mapping: { a: { message: message("assistant", [written]) } } };
+  expect(parseExport(conversation, "chatgpt")[0]!.turns).toEqual([
+    { role: "assistant", text: said },
+  ]);
+});
+
+/** What stands in the text of an answer for each use of a tool. */
+const UNSEEN = "```\nThis block is not supported on your current device yet.\n```";
+
 test("the other service's export is read by its own shape", () => {
   const json = {
     uuid: "u",
@@ -69,7 +98,7 @@ test("the other service's export is read by its own shape", () => {
     chat_messages: [
       {
         sender: "human",
-        text: "hi",
+        text: UNSEEN,
         content: [{ type: "text", text: "not this" }],
         attachments: [
           { file_name: "paste.txt", extracted_content: "my notes" },
@@ -78,16 +107,18 @@ test("the other service's export is read by its own shape", () => {
       },
       {
         sender: "assistant",
-        text: " ",
-        content: [{ type: "text", text: "a" }, { type: "image" }, { type: "text", text: "b" }],
+        text: `a\n${UNSEEN}\nb`,
+        content: [{ type: "text", text: "a" }, { type: "tool_use" }, { type: "text", text: "b" }],
       },
+      { sender: "assistant", text: UNSEEN, content: [{ type: "tool_use" }] },
+      { sender: "assistant", text: " ", content: [{ type: "text", text: "c" }] },
       { sender: "tool", text: "x" },
     ],
   };
   expect(detectExport(json)).toBe("claude");
   const [conversation] = parseExport(json, "claude");
   expect(conversationText(conversation!, "claude")).toBe(
-    "会话「未命名对话」\n\n我: hi\n\nmy notes\n\nClaude: a\n\nb",
+    `会话「未命名对话」\n\n我: ${UNSEEN}\n\nmy notes\n\nClaude: a\n\nb\n\nc`,
   );
   expect(detectExport([{ a: 1 }])).toBeNull();
   expect(detectExport("text")).toBeNull();

@@ -1,4 +1,4 @@
-import { isObject } from "#text";
+import { isObject, listOf } from "#text";
 import { conversationBody, conversationHeader } from "../conversations/conversation-text.ts";
 import { USER_SPEAKER } from "../conversations/speakers.ts";
 
@@ -88,14 +88,41 @@ function chatgptMessage(message: Json): Message | null {
   if (!isObject(content) || content.content_type === "user_editable_context") return null;
   if (isObject(metadata) && metadata.is_visually_hidden_from_conversation) return null;
   if (recipient && recipient !== "all") return null;
-  const parts = Array.isArray(content.parts) ? content.parts : [];
-  const text = typeof content.text === "string" ? content.text : parts.flatMap(partText).join("\n");
+  const parts = typeof content.text === "string" ? [content.text] : listOf(content.parts);
+  const text = parts.flatMap(partText).join("\n");
   return { role: isObject(author) ? author.role : null, text: text.trim() };
+}
+
+/**
+ * Between U+E200 and U+E201 stands what the service's own window draws: its kind, then its values, each
+ * behind U+E202. An answer that was stopped may end within.
+ */
+const MARK = /( ?)\uE200([^\uE200\uE201]*)\uE201|\uE200[\w\uE202]*|[\uE200-\uE20F]/g;
+
+/** A mark's words, if it has any: sources are only buttons there, and pictures or products have none. */
+function drawnText(_: string, blank = "", mark = ""): string {
+  const [kind = "", value = ""] = mark.split("\uE202");
+  const isReference = kind.endsWith("cite") || /^turn\d+\w+(?:[\s,]+turn\d+\w+)*$/.test(value);
+  const words = isReference || value.startsWith("{") ? "" : nameIn(value).trim();
+  return words && blank + words;
+}
+
+/** A named thing comes as a list: what it is, then its name. */
+function nameIn(value: string): string {
+  if (!value.startsWith("[")) return value;
+  try {
+    const [kind, name = kind] = listOf(JSON.parse(value)).filter(
+      (item) => typeof item === "string",
+    );
+    return name ?? "";
+  } catch {
+    return value;
+  }
 }
 
 /** Pictures have no text; what was said aloud comes as its transcript. */
 function partText(part: unknown): string | [] {
-  if (typeof part === "string") return part;
+  if (typeof part === "string") return part.replace(MARK, drawnText);
   const isSpoken = isObject(part) && part.content_type === "audio_transcription";
   return isSpoken ? textOf(part.text) : [];
 }
@@ -117,7 +144,11 @@ function claudeMessage({ sender, text, content, attachments }: Json): Message {
   const pasted = objectsIn(attachments)
     .filter((file) => /^(?:paste.*\.txt)?$/.test(textOf(file.file_name)))
     .map((file) => textOf(file.extracted_content));
-  const said = textOf(text) || blocks.filter(Boolean).join("\n\n");
+  const inBlocks = blocks.filter(Boolean).join("\n\n");
+  // For each use of a tool, the whole text of an answer says that it can't be shown.
+  const usesTools =
+    sender === "assistant" && objectsIn(content).some(({ type }) => type !== "text");
+  const said = usesTools ? inBlocks : textOf(text) || inBlocks;
   return {
     role: sender === "human" ? "user" : sender,
     text: [said, ...pasted].filter(Boolean).join("\n\n"),

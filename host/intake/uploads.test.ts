@@ -153,6 +153,18 @@ test("the same file again is a capture of the record, and its one run goes on", 
   ).toEqual(["重传:上次未完成,重新整理", "重复上传:已收录过"]);
 });
 
+test("of two equal files in one upload the second is a duplicate", async () => {
+  const { docs } = await stageFiles(store, [file("a.txt", "Alpha"), file("copy.txt", "Alpha")]);
+  const { job, accepted, duplicates } = await commitDocs(store, USER, docs, 0, {
+    ingestVia: "upload",
+  });
+  const { sourceId } = accepted[0]!;
+  expect(accepted).toHaveLength(1);
+  expect(duplicates).toMatchObject([{ sourceId, filename: "copy.txt", fileIndex: 1 }]);
+  await jobEnd(job);
+  expect(job.statusText).toContain("(1 项已收录过)");
+});
+
 test("what a commit had taken in before it failed is read", async () => {
   const { docs } = await stageFiles(store, [file("a.txt", "Alpha"), file("b.txt", "Bravo")]);
   const broken = { ...docs[1]!, mime: Symbol("no text") as unknown as string };

@@ -11,13 +11,13 @@ import {
   type Model,
   type Registry,
 } from "./client.ts";
-import { unhurried } from "./unhurried.ts";
 import {
   classifyProviderError,
   modelErrorText,
   redacted,
   type ProviderErrorInfo,
 } from "./provider-errors.ts";
+import { unhurried } from "./unhurried.ts";
 
 export interface CallPolicy {
   /** Retries after the first attempt. */
@@ -98,8 +98,9 @@ export async function callModel(call: ModelCall): Promise<ModelCallResult> {
     const failed: AssistantMessage = { ...message, stopReason: "error" };
     if (errorMessage !== undefined) failed.errorMessage = errorMessage;
     const error = classifyProviderError(failed, call.model.contextWindow);
-    const isLeft = error.category === "rate_limit" && !policy.retriesRateLimit;
-    if (produced || !error.retryable || isLeft || retry > policy.maxRetries) {
+    const mayRetry =
+      error.retryable && (policy.retriesRateLimit || error.category !== "rate_limit");
+    if (produced || !mayRetry || retry > policy.maxRetries) {
       return { message: failed, produced, error, retryAfterS };
     }
 

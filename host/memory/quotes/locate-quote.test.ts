@@ -34,6 +34,21 @@ test.each<[string, string[], string, [string, string][]]>([
       ["2", "** and"],
     ],
   ],
+  [
+    "where it was said, not in the conversation's title",
+    [
+      "会话「Ben borrowed the car ag…」开始于 2026-12-27 15:34\n\n",
+      "我: Ben borrowed the car again",
+    ],
+    "Ben borrowed the car",
+    [["1", "Ben borrowed the car"]],
+  ],
+  [
+    "of the title alone",
+    ["会话「Ben」开始于 2026-12-27", "我: hi"],
+    "2026-12-27",
+    [["0", "2026-12-27"]],
+  ],
 ])("finds a quote %s", (_, chunks, quote, quotes) => {
   expect(locate(chunks, quote)).toEqual({ status: "matched", fuzzy: false, quotes });
 });

@@ -12,6 +12,9 @@ type Place = { chunks: ChunkText[]; text: QuotedText };
 /** `exactOnly`: a quote that is worded differently counts as not found, which is quick in any record. */
 export type LocateOptions = { exactOnly?: boolean };
 
+/** The line with which a stored conversation begins. Its title mostly repeats the first words that were said. */
+const TITLE_LINE = /^会话「.*\s*$/;
+
 /**
  * Prepares chunks, given in reading order, for any number of quotes. Each call of the result finds the
  * one place where a quote stands: exactly rather than reworded, in one chunk rather than across two.
@@ -20,7 +23,10 @@ export function quoteLocator(
   chunks: readonly ChunkText[],
   { exactOnly = false }: LocateOptions = {},
 ): (quote: string) => QuoteLocation {
-  const single = chunks.map((chunk) => ({ chunks: [chunk], text: new QuotedText(chunk.content) }));
+  const isTitle = ({ content }: ChunkText) => TITLE_LINE.test(content);
+  const alone = (chunk: ChunkText) => ({ chunks: [chunk], text: new QuotedText(chunk.content) });
+  const titles = chunks.filter(isTitle).map(alone);
+  const single = chunks.filter((chunk) => !isTitle(chunk)).map(alone);
   const pairs = single.slice(1).map((second, index) => {
     const first = single[index]!;
     return {
@@ -34,7 +40,7 @@ export function quoteLocator(
       const found = locateIn(single, quote, match) ?? locateIn(pairs, quote, match);
       if (found) return found;
     }
-    return { status: "unmatched", parts: [], fuzzy: false };
+    return locateIn(titles, quote, matchQuote) ?? { status: "unmatched", parts: [], fuzzy: false };
   };
 }
 

@@ -41,8 +41,11 @@ const MOST_CHARS = 4000;
 
 const AUTH = /api key|unauthorized|authentication|permission denied|invalid x-api-key/;
 const RATE_LIMIT = /rate limit|too many requests|quota|overloaded/;
-/** The status for too many requests also comes for what no waiting cures: 1113, 1309 and 1311 are Zhipu's. */
-const UNPAID = /insufficient.?balance|"code"\s*:\s*"?(?:1113|1309|1311)\b/i;
+/**
+ * The status for too many requests also comes for what no waiting cures. The numbers are Zhipu's: no money, no
+ * plan, the plan's week used up, or a model that it doesn't have.
+ */
+const UNPAID = /insufficient.?balance|"code"\s*:\s*"?(?:1113|1309|1310|1311)\b/i;
 const REQUEST = /invalid request|invalid_request|not found|unsupported/;
 const TIMEOUT = /timeout|timed out|stall/;
 const TRANSPORT = new RegExp(

@@ -24,10 +24,16 @@ export function shorten(text: string, max: number, ellipsis = ""): string {
   return text.length <= max ? text : sliceText(text, 0, max) + ellipsis;
 }
 
-/** A title of at most `max` units. A longer one ends in "…", behind a word when it is made of words. */
+/** A run of these is one word. Chinese and Japanese have no blanks between theirs. */
+const IN_WORD = String.raw`[^\s\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\uFF00-\uFF65]`;
+const GOES_ON = new RegExp(`^${IN_WORD}`, "u");
+const LAST_WORD = new RegExp(`${IN_WORD}+$`, "u");
+
+/** A title of at most `max` units. A longer one ends in "…", behind a whole word if it has more than one. */
 export function shortenTitle(title: string, max: number): string {
   if (title.length <= max) return title;
-  const wordEnd = /\p{Script=Han}/u.test(title) ? 0 : title.lastIndexOf(" ", max - 1);
-  const beginning = sliceText(title, 0, wordEnd > 0 ? wordEnd : max - 1);
-  return `${beginning.replace(/[\s,;:.，；：、。–—-]+$/, "")}…`;
+  const beginning = sliceText(title, 0, max - 1);
+  const isInWord = GOES_ON.test(title.slice(beginning.length));
+  const words = (isInWord && beginning.replace(LAST_WORD, "").trim()) || beginning;
+  return `${words.replace(/[\s,;:.，；：、。–—-]+$/, "")}…`;
 }

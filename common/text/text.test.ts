@@ -36,6 +36,8 @@ test.each([
   ["Selling cups, wholesale, to London", "Selling cups…"],
   ["Selling cups to London again", "Selling cups to…"],
   ["把 120 只青瓷杯批发给伦敦的一家茶叶店的经过", "把 120 只青瓷杯批发给伦敦的一家茶叶店…"],
+  ["我认为值得：跟着 Maggie Thorne 学拉坯", "我认为值得：跟着 Maggie…"],
+  ["Donaudampfschifffahrtsgesellschaft", "Donaudampfschifffahrt…"],
 ])("a title of at most 22 units: %s", (title, shortened) => {
   expect(shortenTitle(title, 22)).toBe(shortened);
 });

@@ -1,6 +1,6 @@
 import { messages } from "#language";
 import { pipelineMessages, type TranscriptionStatus } from "#records";
-import { shorten } from "#text";
+import { shortenTitle } from "#text";
 
 /** What is known of a record in work. */
 export type Activity = {
@@ -18,7 +18,8 @@ export type JobProgress = {
   line: () => string;
 };
 
-const TITLE_LENGTH = 16;
+/** With the "…" of a longer one. */
+const TITLE_LENGTH = 17;
 
 export function progressOf(
   done: number,
@@ -36,7 +37,7 @@ export function progressOf(
         ? "uploadingAudio"
         : "transcribing";
   const names = active.map(({ title, part }) => ({
-    title: shorten(title, TITLE_LENGTH, "…"),
+    title: shortenTitle(title, TITLE_LENGTH),
     part,
   }));
 

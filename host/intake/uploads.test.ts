@@ -89,7 +89,7 @@ test("ten uploaded files end as records, three at a time and in their order", as
 
   expect(most).toBe(3);
   expect(started).toEqual(texts);
-  const names = Array.from({ length: 3 }, () => "A rather long ti…");
+  const names = Array.from({ length: 3 }, () => "A rather long…");
   expect(lines[0]).toBe(`Processed 0/10, processing ${names.join(", ")}…`);
   expect(lines[1]).toBe(`已整理 0/10,正在整理 ${names.join("、")}…`);
   expect(job).toMatchObject({ stage: "done", statusText: "已整理完成", errorMessage: null });

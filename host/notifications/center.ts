@@ -11,7 +11,7 @@ import type {
   PublishedAnnouncement,
 } from "#api";
 import type { HostTexts } from "#catalogue";
-import { shorten } from "#text";
+import { shortenTitle } from "#text";
 import {
   visible,
   type NotificationInput,
@@ -53,7 +53,7 @@ function isShown(target: NotificationTarget, context: NotificationContext): bool
 function withCleanSubject(input: NotificationInput): NotificationInput {
   const subject = input.data.subject?.replaceAll(/[\r\n\t]/g, " ");
   if (!subject) return input;
-  return { ...input, data: { ...input.data, subject: shorten(subject, SUBJECT_LENGTH) } };
+  return { ...input, data: { ...input.data, subject: shortenTitle(subject, SUBJECT_LENGTH) } };
 }
 
 /**

@@ -77,7 +77,9 @@ function summaries(
   const [first] = store.chunks.listBySource(sourceId, { contentVersion, limit: 1 });
   const summary = summaryOf(pipelineStats) || (first?.summary ?? "");
   const { recordIntro: written } = pipelineStats;
-  if (typeof written === "string") return { summary, recordIntro: written };
+  // Points without an overview were made of the windows' summaries, which are not kept. Others were cut shorter once.
+  if (typeof written === "string" && written.startsWith("- "))
+    return { summary, recordIntro: written };
   const length = wordCount ?? store.chunks.textLength(sourceId, contentVersion);
   return { summary, recordIntro: recordIntro(summary, length) };
 }

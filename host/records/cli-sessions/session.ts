@@ -1,6 +1,6 @@
 // What the session files of both coding agents come to.
 import type { CliSessionKind, SessionTurn } from "#api";
-import { isObject, shorten } from "#text";
+import { isObject, shortenTitle } from "#text";
 import { joinTurns } from "../conversations/join-turns.ts";
 
 export type CliSession = {
@@ -36,7 +36,8 @@ export function blockTexts(content: unknown, ...types: unknown[]): string[] {
   return blocks.flatMap(({ type, text }) => (types.includes(type) && textOf(text)) || []);
 }
 
-const TITLE_LENGTH = 60;
+/** With the "…" of a longer one. */
+const TITLE_LENGTH = 61;
 
 /** Times and title as the lines tell them; null for a file in which nobody says anything. */
 export function describeLines(
@@ -45,6 +46,6 @@ export function describeLines(
   const turns = joinTurns(lines);
   if (turns.length === 0) return null;
   const [firstLine = ""] = turns.find(({ role }) => role === "user")?.text.split("\n", 1) ?? [];
-  const title = shorten(firstLine.trim(), TITLE_LENGTH, "…");
+  const title = shortenTitle(firstLine.trim(), TITLE_LENGTH);
   return { startedAt: turns[0]!.ts || null, lastAt: turns.at(-1)!.ts || null, title, lines };
 }

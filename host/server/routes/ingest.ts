@@ -13,7 +13,7 @@ import { enqueueRunNow, getJob, startJob, type IngestQueueEntry } from "#intake"
 import { messages } from "#language";
 import { contentHashOf, createSource, isTextPartial, noteCapture, type SourceKind } from "#records";
 import { newId, type SqliteStoreImpl } from "#store";
-import { shorten } from "#text";
+import { shortenTitle } from "#text";
 import { isOneOf } from "#vocabulary";
 import type { RequestState } from "../authentication.ts";
 import { notFound } from "../http-error.ts";
@@ -78,7 +78,7 @@ function titleOf({ filename, content, uri, mediaType }: IngestItem): string {
   const { audioTitle, untitled } = messages(routeMessages);
   return (
     filename?.trim() ||
-    shorten(content?.trim() ?? "", TITLE_LENGTH) ||
+    shortenTitle(content?.trim() ?? "", TITLE_LENGTH) ||
     uri ||
     (mediaType === "audio" ? audioTitle : untitled)
   );

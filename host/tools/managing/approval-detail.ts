@@ -3,7 +3,7 @@ import type { ApprovalRequest } from "#harness";
 import { defineMessages, messages } from "#language";
 import { MemoryManagementAction } from "#memory-tools";
 import type { SqliteStoreImpl } from "#store";
-import { fieldsOf, oneLine, shorten } from "#text";
+import { fieldsOf, oneLine, shortenTitle } from "#text";
 
 const detailMessages = defineMessages(
   {
@@ -51,6 +51,6 @@ function nameWithRecords(store: SqliteStoreImpl, nodeId: string): string {
   const titles = [...sources.values()].flatMap((source) => sourceTitleOf(source) ?? []);
   const shown = titles
     .slice(0, MOST_TITLES)
-    .map((title) => texts.title(shorten(oneLine(title), 60)));
+    .map((title) => texts.title(shortenTitle(oneLine(title), 60)));
   return `${oneLine(node.name)}${shown.length > 0 ? texts.from(shown.join(" ")) : ""}`;
 }

@@ -1,7 +1,7 @@
 import { getTopicMembers } from "#access";
 import { DEFAULT_SCOPE, GROWTH_RULES_VERSION, withMemoryTx } from "#memory";
 import type { SqliteStoreImpl } from "#store";
-import { shorten } from "#text";
+import { shorten, shortenTitle } from "#text";
 import { insertGrowthContribution, type StructureAudit } from "../growth-write.ts";
 import { derivedId } from "../hash.ts";
 import { retireContributions } from "../reject-inference.ts";
@@ -60,7 +60,7 @@ export function materializeSemanticTopic(store: SqliteStoreImpl, topic: Semantic
     const assertion = {
       assetClass: "nav" as const,
       kind: navKindOf(tier),
-      name: shorten(topic.name, 80),
+      name: shortenTitle(topic.name, 80),
       description: shorten(topic.description, 2000),
       scope: DEFAULT_SCOPE,
       aliases: [],

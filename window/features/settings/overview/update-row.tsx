@@ -1,5 +1,6 @@
 import { useTranslation } from "react-i18next";
 import type { AvailableUpdate, UpdateState } from "#api";
+import { shortenTitle } from "#text";
 import { useUpdateState, useUpdateStep } from "#window/lib";
 import { Button, Spinner } from "#window/ui";
 
@@ -17,7 +18,7 @@ function UpdateButton({ state, available }: { state: UpdateState; available: Ava
   const release = lines(
     t("versionLine", { version, current }),
     publishedAt && t("publishedAt", { date: publishedAt.slice(0, 10) }),
-    Array.from(notes).slice(0, NOTES_LENGTH).join(""),
+    shortenTitle(notes, NOTES_LENGTH),
   );
 
   if (downloading) {

@@ -1,4 +1,4 @@
-import { shorten } from "#text";
+import { shortenTitle } from "#text";
 import { measure, type CanvasPalette, type Point } from "#window/canvas";
 import type { Disc } from "./geometry.ts";
 
@@ -34,7 +34,7 @@ export class Brush {
   /** Shortens a text that is longer than `length` times the height of its type. */
   cut(text: string, length: number): string {
     const share = (10 * length) / this.width(text, this.sans(10));
-    return share < 1 ? shorten(text, Math.floor(share * text.length) - 1, "…") : text;
+    return share < 1 ? shortenTitle(text, Math.floor(share * text.length)) : text;
   }
 
   line(from: Point, to: Point, stroke: Stroke): void {

@@ -73,6 +73,14 @@ export default defineConfig({
   rules: {
     "import/no-cycle": "error",
     "import/no-unassigned-import": "off",
+    "react/forbid-elements": [
+      "error",
+      {
+        forbid: [
+          { element: "form", message: "Use Form, which Escape cancels before its page closes." },
+        ],
+      },
+    ],
     // A default says that every other kind, a new one too, is treated alike; assertNever refuses it.
     "typescript/switch-exhaustiveness-check": [
       "error",

@@ -41,6 +41,7 @@ export { dizzySet } from "./mascot/sets/dizzy.ts";
 export { kiteSet } from "./mascot/sets/kite.ts";
 export { ProductIcon } from "./product-icon.tsx";
 export { confirm, openDialog, prompt, withdrawQuestion } from "./questions.ts";
+export { Form } from "./form.tsx";
 export { returnLostFocus } from "./return-focus.ts";
 export { RovingList } from "./roving-list.tsx";
 export { Section } from "./section.tsx";

@@ -1,7 +1,13 @@
 import { useEffect, useEffectEvent } from "react";
 
+interface Open {
+  close: () => void;
+  /** The id of the form that it is. */
+  form: string | undefined;
+}
+
 /** What is open and closes at Escape; the last one lies on top. */
-const open: (() => void)[] = [];
+const open: Open[] = [];
 
 /** There the key has a meaning of its own; not in the empty message field, which takes the focus by itself. */
 const OWN_MEANING = "input, textarea:not(:placeholder-shown), select, [role=dialog]";
@@ -9,17 +15,20 @@ const OWN_MEANING = "input, textarea:not(:placeholder-shown), select, [role=dial
 addEventListener("keydown", (event) => {
   const { key, isComposing, defaultPrevented, target } = event;
   if (key !== "Escape" || isComposing || defaultPrevented || !(target instanceof Element)) return;
-  if (!target.closest(OWN_MEANING)) open.at(-1)?.();
+  const form = target.closest("form")?.id;
+  const around = form ? open.find((one) => one.form === form) : undefined;
+  if (around) around.close();
+  else if (!target.closest(OWN_MEANING)) open.at(-1)?.close();
 });
 
-/** Closes a page or a card at Escape while it lies on top, wherever the focus is. */
-export function useEscape(close: (() => void) | undefined): void {
+/** Closes a page or a card at Escape while it lies on top, wherever the focus is; a form also while the focus is in it. */
+export function useEscape(close: (() => void) | undefined, form?: string): void {
   const dismiss = useEffectEvent(() => close?.());
   const canClose = close !== undefined;
   useEffect(() => {
     if (!canClose) return undefined;
-    const own = () => dismiss();
+    const own = { close: () => dismiss(), form };
     open.push(own);
     return () => void open.splice(open.indexOf(own), 1);
-  }, [canClose]);
+  }, [canClose, form]);
 }

@@ -1,8 +1,8 @@
-import { useEffect, useState, type FormEvent } from "react";
+import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { BackupPreview } from "#api";
 import { useTheme } from "#window/lib";
-import { bringIntoView, Button, confirm, Input, Section } from "#window/ui";
+import { bringIntoView, Button, confirm, Form, Input, Section } from "#window/ui";
 import { LONGEST_PASSWORD, unwrap, type Actions } from "./backup-actions.ts";
 import { SummaryBox } from "./summary-box.tsx";
 
@@ -36,14 +36,13 @@ export function RestoreRow({ busy, run }: Actions) {
   }
 
   const mayVerifyAgain = selected && !preview;
-  function submit(event: FormEvent): void {
-    event.preventDefault();
+  function submit(): void {
     run(() => verify(!mayVerifyAgain));
   }
 
   return (
     <Section title={t("restoreTitle")} help={t("restoreHelp")}>
-      <form onSubmit={submit} className="flex flex-wrap items-center justify-end gap-2">
+      <Form onSubmit={submit} className="flex flex-wrap items-center justify-end gap-2">
         <Input
           type="password"
           autoComplete="off"
@@ -67,7 +66,7 @@ export function RestoreRow({ busy, run }: Actions) {
             {t("verify")}
           </Button>
         )}
-      </form>
+      </Form>
       {preview && (
         <>
           <SummaryBox summary={preview.summary} />

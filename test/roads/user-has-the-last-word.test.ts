@@ -98,8 +98,8 @@ test("reading a record again and again doesn't ask whether its people are the sa
 });
 
 /** A record of one secret, told as a claim and as an event in these words. */
-const secretCalled = (name: string): SampleWindow[] => {
-  const evidence = [{ quote: "张三来信" }];
+const secretCalled = (name: string, quote = "张三来信"): SampleWindow[] => {
+  const evidence = [{ quote }];
   const claim = {
     assetClass: "knowledge",
     kind: "claim",
@@ -161,23 +161,25 @@ test.each([
   expect(active.map((each) => each.callPolicy).toSorted()).toEqual(policies);
 });
 
-test.each(["restricted", "soft_only"] as const)(
-  "a %s secret stays one when its record has grown and tells of it in other words",
-  (callPolicy) => {
-    const store = openTestStore();
-    const first = stagedRun(store, secretCalled("搬家"));
-    const { sourceId } = first;
-    finish(store, first);
-    const restrict = { operation: "restrict", patch: { callPolicy }, reason: "" } as const;
-    applyUserOperation(store, { nodeId: store.graph.listNodes()[0]!.nodeId, ...restrict });
-    restrictEvent(store, store.memory.listBySourceRef(sourceId)[0]!.eventId, callPolicy, "");
+test.each([
+  ["restricted", "李四也在。张三来信,说搬家了。", "张三来信", []],
+  ["soft_only", "李四也在。张三来信,说搬家了。", "张三来信", []],
+  ["restricted", "李四也在。张三写信来,说他搬家了。", "张三写信来", []],
+  ["restricted", "李四也在。今天和李四去爬山。", "去爬山", ["normal", "normal"]],
+] as const)("a %s secret stays one when its record says later: %s", (...row) => {
+  const [callPolicy, content, quote, read] = row;
+  const store = openTestStore();
+  const first = stagedRun(store, secretCalled("搬家"));
+  const { sourceId } = first;
+  finish(store, first);
+  const restrict = { operation: "restrict", patch: { callPolicy }, reason: "" } as const;
+  applyUserOperation(store, { nodeId: store.graph.listNodes()[0]!.nodeId, ...restrict });
+  restrictEvent(store, store.memory.listBySourceRef(sourceId)[0]!.eventId, callPolicy, "");
 
-    const anchor = { key: "para:0" };
-    const content = "李四也在。张三来信,说搬家了。";
-    store.sources.update(sourceId, { contentVersion: 2 });
-    store.chunks.insertMany([sampleChunk({ sourceId, contentVersion: 2, anchor, content })]);
-    finish(store, stageRun(store, sourceId, secretCalled("换了住处")));
-    expect(store.graph.listNodes().map(({ name }) => name)).toContain("换了住处");
-    expect(readable(store, sourceId, false)).toEqual([]);
-  },
-);
+  const anchor = { key: "para:0" };
+  store.sources.update(sourceId, { contentVersion: 2 });
+  store.chunks.insertMany([sampleChunk({ sourceId, contentVersion: 2, anchor, content })]);
+  finish(store, stageRun(store, sourceId, secretCalled("换了住处", quote)));
+  expect(store.graph.listNodes().map(({ name }) => name)).toContain("换了住处");
+  expect(readable(store, sourceId, false)).toEqual(read);
+});

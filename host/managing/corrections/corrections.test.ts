@@ -303,6 +303,25 @@ test("a correction holds for what a new reading says in other words, and for not
   expect(store.memory.get(eventId)!.occurredAt).toBe("2026-05-04");
 });
 
+test("the other half of a corrected sentence isn't taken for it when it is reworded", () => {
+  const store = openTestStore();
+  const text = "Mia and Jonas go to bed late.";
+  const read = (names: string[], sourceId?: string) => {
+    const evidence = [{ quote: text }];
+    const claim = { assetClass: "knowledge", kind: "claim", assertedBy: "author", evidence };
+    const windows = [{ text, assets: names.map((name) => ({ ...claim, id: name, name })) }];
+    const run = sourceId ? stageRun(store, sourceId, windows) : stagedRun(store, windows);
+    const [outcome] = publishRun(store, run.runId).result!;
+    completeRun(store, run.runId);
+    return { ...outcome!, sourceId: run.sourceId };
+  };
+  const { nodeIds, sourceId } = read(["Mia goes to bed late", "Jonas goes to bed late"]);
+  const patch = { description: "Mia goes to bed at one" };
+  applyUserOperation(store, { nodeId: nodeIds[0]!, operation: "correct", patch, reason: "" });
+  const again = read(["Jonas goes late to bed", "Mia goes late to bed"], sourceId);
+  expect(again.nodeIds).toEqual([expect.not.stringMatching(nodeIds[0]!), nodeIds[0]]);
+});
+
 test("an event belongs to the entity that the user names", () => {
   const store = openTestStore();
   const event = remember(store, { title: "升职", eventType: "event" }, { memoryKind: "event" });

@@ -1,6 +1,7 @@
 import { numbersIn } from "#model-results";
 import type { ContributionRecord, MemoryRef, SqliteStoreImpl } from "#store";
 import { normalizeForMatch } from "#text";
+import { commonWords, wordsOf } from "../common-words.ts";
 import type { StagedQuote } from "../staging/staged-window.ts";
 import { eventKeyOf } from "./event-key.ts";
 
@@ -12,36 +13,47 @@ const FEWEST_COMMON = 0.6;
 /**
  * A lookup among the memories that the user has changed, for a new reading of their record. Models rarely
  * word a name twice alike, and a corrected statement must not come back beside its correction. It is the same
- * when it is of the same kind and date, quotes the same passage, and its name has mostly the same words.
+ * when it is of the same kind and date, quotes the same passage, and its name has mostly the same words; unless
+ * it is closer to something else that the passage says.
  */
 export function changedMemories(
   store: SqliteStoreImpl,
   earlier: readonly ContributionRecord[],
 ): (said: Said, quotes: readonly StagedQuote[]) => MemoryRef | null {
-  const changed = (["node", "event"] as const).flatMap((memoryKind) => {
-    const told = earlier.filter((said) => said.memoryKind === memoryKind && !isEntity(said));
-    const memoryIds = [...new Set(told.map(({ memoryId }) => memoryId))];
-    const ofMemories = store.contributions.listByMemories(memoryKind, memoryIds, ["active"]);
-    return told.filter(({ memoryId }) =>
-      ofMemories.get(memoryId)?.some(({ origin }) => origin === "user"),
-    );
-  });
-  const known = changed.map((said) => ({
-    said,
-    frame: frameOf(said),
-    quotes: store.evidence.listByContrib(said.contribId).map(({ quote }) => quote ?? ""),
-  }));
+  const isChanged = changedByUser(store, earlier);
+  const told = earlier.filter((said) => !isEntity(said));
+  const changed = told.filter(isChanged).map((said) => ({ said, frame: frameOf(said) }));
   return (said, quotes) => {
-    if (known.length === 0 || isEntity(said)) return null;
+    if (changed.length === 0 || isEntity(said)) return null;
     const frame = frameOf(said);
     const texts = quotes.map(({ quote }) => quote);
-    const [best] = known
-      .filter((each) => each.frame === frame && shareWords(each.quotes, texts))
-      .map((each) => ({ ...each.said, common: commonWords(nameOf(each.said), nameOf(said)) }))
-      .filter(({ common }) => common >= FEWEST_COMMON)
-      .toSorted((a, b) => b.common - a.common);
-    return best ? { memoryKind: best.memoryKind, memoryId: best.memoryId } : null;
+    const words = wordsOf(nameOf(said));
+    const closenessOf = (other: Said) => commonWords(wordsOf(nameOf(other)), words);
+    const isSame = (other: ContributionRecord) =>
+      closenessOf(other) >= FEWEST_COMMON && shareWords(quotesOf(store, other), texts);
+    if (!changed.some((each) => each.frame === frame && isSame(each.said))) return null;
+    const [closest] = told
+      .filter((other) => frameOf(other) === frame && isSame(other))
+      .toSorted((a, b) => closenessOf(b) - closenessOf(a));
+    return closest && isChanged(closest) ? closest : null;
   };
+}
+
+/** Tells what the user has corrected, or no longer thinks. */
+function changedByUser(store: SqliteStoreImpl, earlier: readonly ContributionRecord[]) {
+  const changed = (["node", "event"] as const).flatMap((memoryKind) => {
+    const told = earlier.filter((said) => said.memoryKind === memoryKind);
+    const memoryIds = [...new Set(told.map(({ memoryId }) => memoryId))];
+    const ofMemories = store.contributions.listByMemories(memoryKind, memoryIds, ["active"]);
+    return memoryIds.filter((id) => ofMemories.get(id)?.some(({ origin }) => origin === "user"));
+  });
+  const ids = new Set(changed);
+  return ({ memoryId, assertion }: ContributionRecord) =>
+    ids.has(memoryId) || assertion.attributes?.stancePeriod !== undefined;
+}
+
+function quotesOf(store: SqliteStoreImpl, { contribId }: ContributionRecord): string[] {
+  return store.evidence.listByContrib(contribId).map(({ quote }) => quote ?? "");
 }
 
 function isEntity({ assertion }: Said): boolean {
@@ -49,7 +61,7 @@ function isEntity({ assertion }: Said): boolean {
 }
 
 function nameOf({ assertion: { name, title } }: Said): string {
-  return normalizeWords(name ?? title ?? "");
+  return (name ?? title ?? "").normalize("NFKC");
 }
 
 /** What must be equal besides the words. */
@@ -66,14 +78,4 @@ function shareWords(some: readonly string[], others: readonly string[]): boolean
     .some((one) =>
       texts.some((other) => one && other && (one.includes(other) || other.includes(one))),
     );
-}
-
-const normalizeWords = (text: string) => text.normalize("NFKC").toLowerCase();
-
-/** Of all words in two names, or characters where no spaces part them, the share that both have. */
-function commonWords(a: string, b: string): number {
-  const [one, other] = [a, b].map(
-    (name) => new Set(name.match(/\p{Script=Han}|[^\P{L}\p{Script=Han}]+|\d+/gu)),
-  ) as [Set<string>, Set<string>];
-  return one.intersection(other).size / Math.max(1, one.union(other).size);
 }

@@ -3,6 +3,7 @@ import { newId, type EvidenceRecord, type MemoryRef, type SqliteStoreImpl } from
 import type { CallPolicy } from "#vocabulary";
 import { memoriesOf } from "../publication/said-again.ts";
 import { tighten } from "../tighten.ts";
+import { rewordedPassagesIn } from "./reworded-passages.ts";
 
 /**
  * What the user forgot or marked as sensitive stays so when its record is read again: it passes on to the
@@ -43,6 +44,7 @@ function withholdInNewText(
   contribIds: ReadonlySet<string>,
 ): void {
   const chunks = contribIds.size > 0 ? store.chunks.listBySource(sourceId) : [];
+  const rewordedPassages = rewordedPassagesIn(chunks);
   const present = new Set(chunks.map(({ chunkId }) => chunkId));
   for (const contribId of contribIds) {
     const evidence = store.evidence.listByContrib(contribId);
@@ -61,8 +63,14 @@ function withholdInNewText(
             : [];
         });
       const known = places();
-      // Where its surroundings are new, the same words count.
-      return known.length > 0 ? known : places(0);
+      if (known.length > 0) return known;
+      // Where its surroundings are new, the same words count, and then the sentences that reword it.
+      const elsewhere = places(0);
+      if (elsewhere.length > 0) return elsewhere;
+      return rewordedPassages(text, span).map(({ chunk, span: found }) => {
+        const { chunkId, contentVersion } = chunk;
+        return { ...old, chunkId, contentVersion, span: found, evidenceId: newId("ev") };
+      });
     });
     store.evidence.insertMany(moved);
   }

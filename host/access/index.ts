@@ -10,7 +10,11 @@ export { headed } from "./headed.ts";
 export { buildNodeHit } from "./node-hit.ts";
 export { readInBulk } from "./read-in-bulk.ts";
 export { knownTitles, withKnownTitles } from "./record-titles.ts";
-export { restrictedChunk, restrictedChunksAmong } from "./restricted-chunks.ts";
+export {
+  restrictedChunk,
+  restrictedChunksAmong,
+  sharesWithheldWords,
+} from "./restricted-chunks.ts";
 export { sensitiveSource, sourceTitleOf } from "./sensitive.ts";
 export { getTopicMembers, TOPIC_STATE_PREFIX, type MemberRef } from "./topic-members.ts";
 export { visibleClaims } from "./visible-claims.ts";

@@ -1,7 +1,7 @@
 import type { TimelineItem } from "#api";
 import { FLOW_PRESENTATION, type Presentation } from "#managing";
 import type { MemoryEventRecord } from "#store";
-import type { NodeNames } from "./node-names.ts";
+import { named, type NodeNames } from "./node-names.ts";
 
 /** An event as every view of the timeline shows it. */
 export function toTimelineItem(
@@ -23,7 +23,7 @@ export function toTimelineItem(
     dueAt: event.dueAt,
     actionStatus: event.actionStatus,
     projectId: event.projectId,
-    participants: event.participants.map((nodeId) => ({ nodeId, name: nameOf(nodeId) })),
+    participants: named(event.participants, nameOf),
     scope: event.scope,
     sensitiveCategories: event.sensitiveCategories,
     sourceIds: event.sourceRefs.map(({ sourceId }) => sourceId).filter(Boolean),

@@ -6,15 +6,22 @@ const BARE_DATE = /^\d{4}(-\d{2}){0,2}$/;
 
 const padded = (number: number, digits = 2) => String(number).padStart(digits, "0");
 
-/** When a memory happened, never more exactly than it was told, and without the time of day. */
+/** When a memory happened, or else when it is due. */
 export function occurredLabel({
   occurredAt,
+  dueAt,
   timePrecision,
-}: Pick<TimelineItem, "occurredAt" | "timePrecision">): string {
-  if (!occurredAt) return i18n.t("memory:memory.noTime");
-  const gran = timePrecision === "year" || timePrecision === "month" ? timePrecision : "day";
-  const key = bucketKey(occurredAt, gran);
-  return !key || (BARE_DATE.test(occurredAt) && occurredAt.length < key.length) ? occurredAt : key;
+}: Pick<TimelineItem, "occurredAt" | "dueAt" | "timePrecision">): string {
+  if (occurredAt) return dayLabel(occurredAt, timePrecision);
+  const day = dueAt && dayLabel(dueAt);
+  return day ? i18n.t("memory:memory.dueOn", { day }) : i18n.t("memory:memory.noTime");
+}
+
+/** A time never more exactly than it was told, and without the time of day. */
+function dayLabel(time: string, precision?: TimelineItem["timePrecision"]): string {
+  const gran = precision === "year" || precision === "month" ? precision : "day";
+  const key = bucketKey(time, gran);
+  return !key || (BARE_DATE.test(time) && time.length < key.length) ? time : key;
 }
 
 /** One end of a validity interval: a date as it stands, an instant on the local clock. */

@@ -134,8 +134,13 @@ test.each<[string | null, TimelineItem["timePrecision"], string]>([
   ["0800-05-01T23:30:00", "minute", "0800-05-01"],
   ["that summer", "day", "that summer"],
 ])("%j to the %s reads %s", (occurredAt, timePrecision, label) =>
-  expect(occurredLabel({ occurredAt, timePrecision })).toBe(label),
+  expect(occurredLabel({ occurredAt, dueAt: null, timePrecision })).toBe(label),
 );
+
+test("a promise without a time of its own says when it is due", () =>
+  expect(occurredLabel({ occurredAt: null, dueAt: "2026-05-03", timePrecision: "unknown" })).toBe(
+    "Due 2026-05-03",
+  ));
 
 test.each([
   ["2023-01", null, "2023-01 — Ongoing"],

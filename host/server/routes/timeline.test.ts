@@ -63,7 +63,8 @@ test("events without a sure time are grouped, and those that lasted have their b
   write(
     { ...undated, participants: [person] },
     { ...undated },
-    { ...undated },
+    // Who was deleted with another record has no name any more.
+    { ...undated, projectId: "gone", participants: ["gone"] },
     { occurredAt: "2019-06-01", timeStatus: "candidate" },
     { eventId: "job", validFrom: "2020" },
     { eventId: "dated", participants: [person, "gone"] },
@@ -77,7 +78,9 @@ test("events without a sure time are grouped, and those that lasted have their b
     ["Around 2019", 1, 1],
   ]);
   expect((await library.ask(read)).body).toMatchObject({
-    bound: [{ eventId: "dated", relatedAssets: [{ name: "陈默" }] }],
+    bound: [
+      { eventId: "dated", participants: [{ name: "陈默" }], relatedAssets: [{ name: "陈默" }] },
+    ],
     intervals: [{ eventId: "job", ongoing: true }],
   });
   expect((await library.ask(intervals)).body).toMatchObject({

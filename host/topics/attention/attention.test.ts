@@ -33,6 +33,18 @@ test("every mention counts once, wherever it is known from", () => {
   expect(count()).toBe(4);
 });
 
+test("what else a message tells still counts when one thing in it was forgotten", () => {
+  const store = openTestStore();
+  const content = "Rent is due. Li Lei is ill. Han Mei came.";
+  const han = remember(store, { ...PERSON, name: "Han Mei" }, { content, quote: "Han Mei came" });
+  const { chunkId } = han;
+  const fact = { assetClass: "knowledge", kind: "claim", name: "Illness" } as const;
+  const secret = remember(store, fact, { content, quote: "Li Lei is ill", evidence: { chunkId } });
+  store.graph.patchNode(secret.memoryId, { callPolicy: "restricted" });
+  const counted = entityAttention(store, { now }).get(han.memoryId);
+  expect(counted).toMatchObject({ mentionCount: 1, lastMentionAt: expect.any(String) });
+});
+
 test.each([
   [{ name: "New remote control" }, "We want a new remote control.", 1],
   [{ name: "Will" }, "Will you come? I will.", 1],

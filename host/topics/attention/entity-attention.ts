@@ -1,4 +1,4 @@
-import { readInBulk, restrictedChunksAmong, visibleClaims } from "#access";
+import { readInBulk, restrictedChunksAmong, sharesWithheldWords, visibleClaims } from "#access";
 import type { EntityAttention } from "#api";
 import { ATTENTION_PREFIX } from "#managing";
 import { nowIso, type SqliteStoreImpl } from "#store";
@@ -53,12 +53,12 @@ export function entityAttention(
     const source = store.sources.get(sourceId);
     if (!source) continue;
     const mentions = scan(store, sourceId, entities);
-    const restricted = restrictedChunksAmong(
-      context,
-      mentions.map(({ chunkId }) => chunkId),
-    );
+    const chunkIds = mentions.map(({ chunkId }) => chunkId);
+    const restricted = restrictedChunksAmong(context, chunkIds);
     for (const { nodeId, chunkId, ...span } of mentions) {
-      if (restricted.has(chunkId)) continue;
+      // One thing was forgotten; what else its message tells still counts.
+      const place = { chunkId, span: [span.start, span.end] as [number, number] };
+      if (restricted.has(chunkId) && sharesWithheldWords(context, place)) continue;
       count(nodeId, locatedIdentity(sourceId, chunkId, span), source.capturedAt);
       tallies.get(nodeId)?.scannedSources.add(sourceId);
     }

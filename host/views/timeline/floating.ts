@@ -2,7 +2,7 @@ import type { FloatingCluster } from "#api";
 import { messages } from "#language";
 import type { MemoryEventRecord } from "#store";
 import { viewMessages } from "../messages.ts";
-import type { NodeNames } from "../node-names.ts";
+import { named, type NodeNames } from "../node-names.ts";
 import type { TimelineItems } from "./items.ts";
 
 type Group = Pick<FloatingCluster, "groupKey" | "groupKind" | "label">;
@@ -25,12 +25,11 @@ export function groupFloating(
 function floatingGroupKey(event: MemoryEventRecord, nameOf: NodeNames): Group {
   const { projectId, ownerId, participants, timeStatus, occurredAt, scope } = event;
   const text = messages(viewMessages);
-  if (projectId) {
-    return { groupKey: `project:${projectId}`, groupKind: "project", label: nameOf(projectId) };
-  }
-  const personId = ownerId || participants[0];
-  if (personId) {
-    return { groupKey: `person:${personId}`, groupKind: "person", label: nameOf(personId) };
+  const project = nameOf(projectId);
+  if (project) return { groupKey: `project:${projectId}`, groupKind: "project", label: project };
+  const [person] = named(ownerId ? [ownerId, ...participants] : participants, nameOf);
+  if (person) {
+    return { groupKey: `person:${person.nodeId}`, groupKind: "person", label: person.name };
   }
   if (timeStatus === "candidate" && occurredAt) {
     const year = occurredAt.slice(0, 4);

@@ -1,7 +1,7 @@
 import type { BoundTimelineItem, IntervalItem, TimelineItem } from "#api";
 import { memoryPresentations } from "#managing";
 import type { MemoryEventRecord, SqliteStoreImpl } from "#store";
-import { memoryAnchors, nameResolver } from "../node-names.ts";
+import { memoryAnchors, named, nameResolver } from "../node-names.ts";
 import { toTimelineItem } from "../timeline-item.ts";
 
 export type TimelineItems = ReturnType<typeof timelineItems>;
@@ -21,10 +21,7 @@ export function timelineItems(store: SqliteStoreImpl) {
 
     bound: (event: MemoryEventRecord): BoundTimelineItem => ({
       ...plain(event),
-      relatedAssets: memoryAnchors(event)
-        .map((nodeId) => ({ nodeId, name: nameOf(nodeId) }))
-        .filter(({ nodeId, name }) => name && name !== nodeId)
-        .slice(0, 3),
+      relatedAssets: named(memoryAnchors(event), nameOf).slice(0, 3),
     }),
 
     interval: (event: MemoryEventRecord): IntervalItem => ({

@@ -90,7 +90,7 @@ export function EventCard({ item, links, onBack, onClose, onForgotten }: EventCa
           {detail?.validFrom ? (
             intervalRangeLabel(detail.validFrom, detail.validTo)
           ) : (
-            <span className={classes(!memory.occurredAt && "text-hint")}>
+            <span className={classes(!memory.occurredAt && !memory.dueAt && "text-hint")}>
               {occurredLabel(memory)}
             </span>
           )}

@@ -1,8 +1,9 @@
 // Builds what the program runs from into dist/: the window's page, and the host's modules joined into a few
 // files. Each is built when it is missing or older than anything it is made of.
-import { cpSync, existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, renameSync, rmSync, statSync, utimesSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { run } from "./setup.mjs";
+import { requirePlainPath } from "./setup/plain-path.mjs";
 
 const time = (path) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
@@ -22,6 +23,7 @@ async function build(name, file, folders, ...args) {
   const newestSource = Math.max(...sources, time("package.json"), time("package-lock.json"));
   const isCurrent = () => time(join(to, file)) > newestSource;
   if (isCurrent()) return;
+  requirePlainPath();
   console.log(`正在准备程序 · Preparing the program (${name})`);
   // Built aside and put in place whole, since another start may be at the same.
   const fresh = `${to}-${process.pid}`;
@@ -37,6 +39,9 @@ async function build(name, file, folders, ...args) {
     rmSync(fresh, { recursive: true, force: true });
     process.exit(code);
   }
+  // Sources from a clock that was ahead would have it built anew at every start.
+  const seconds = Math.ceil(Math.max(time(join(fresh, file)), newestSource + 1) / 1000);
+  utimesSync(join(fresh, file), seconds, seconds);
   if (!isCurrent()) {
     if (existsSync(to)) keepFiles(to, time(join(to, file)), fresh);
     rmSync(to, { recursive: true, force: true });

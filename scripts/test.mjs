@@ -1,5 +1,8 @@
 // `npm test`: first the checks, then every test. Arguments choose test files.
 import { run } from "./setup.mjs";
+import { requirePlainPath } from "./setup/plain-path.mjs";
+
+requirePlainPath();
 
 process.env.NODE_ENV = "test"; // Whatever the terminal says, React's test helpers stand in no other build.
 const files = process.argv.slice(2);

@@ -10,6 +10,7 @@ test.each([
   ["𠮷𠮷 𠮷", "𠮷𠮷"],
   ["हिन्दी भाषा", "हिन्दी भाषा"],
   ["İbrahim", "ibrahim"],
+  ["Bundes\xADgericht", "bundesgericht"],
 ])("%s is cut into %s", (text, tokens) => {
   expect(tokenize(text)).toEqual(tokens.split(" "));
 });

@@ -60,11 +60,12 @@ export function tokenize(text: string): string[] {
 }
 
 /**
- * In lower case; an accent that follows its letter as a character of its own is joined to it. The Turkish İ
- * becomes a plain i, without the second dot that Unicode gives it.
+ * In lower case and without soft hyphens, which come along when a word is copied; an accent that follows its letter
+ * as a character of its own is joined to it. The Turkish İ becomes a plain i, without the second dot that Unicode
+ * gives it.
  */
 function inOneForm(text: string): string {
-  return text.normalize("NFC").toLowerCase().replaceAll("i\u0307", "i");
+  return text.replaceAll("\xAD", "").normalize("NFC").toLowerCase().replaceAll("i\u0307", "i");
 }
 
 function addPairs(run: string, tokens: string[]): void {

@@ -12,7 +12,7 @@ export {
   attitudeKey,
   recordAttitude,
   type AttitudeInput,
-  type AttitudeResult,
+  type CurrentAttitude,
 } from "./judgements/attitude.ts";
 export {
   FLOW_PRESENTATION,

@@ -189,6 +189,22 @@ test("a node's card goes on to the user's attitude towards it", async () => {
   expect(body.neighbors).toMatchObject([{ nodeId: result.nodeId, direction: "in" }]);
 });
 
+test("the card of a view shows what the user thinks of it now", async () => {
+  const { memoryId } = note("Loans", {
+    assetClass: "cognition",
+    kind: "opinion",
+    assertedBy: "user",
+    stance: "opposed",
+  });
+  const judge = { targetKind: "node", targetId: memoryId, stance: "endorsed" } as const;
+  recordAttitude(store, judge);
+  const { body } = await library.ask(node, { params: { nodeId: memoryId } });
+  expect(body).toMatchObject({
+    stance: "endorsed",
+    evolution: [{ validTo: expect.any(String) }, { stance: "endorsed", validTo: null }],
+  });
+});
+
 const queue = async (query = {}) =>
   (await library.ask(reviews, { query })).body.items.map(({ reviewId }) => reviewId);
 

@@ -1,6 +1,6 @@
 import { buildEventHit, getTopicMembers } from "#access";
 import type { ClaimItem, NodeDetail } from "#api";
-import { attitudeKey, type AttitudeResult } from "#managing";
+import { attitudeKey, type CurrentAttitude } from "#managing";
 import type { NodeRecord, SqliteStoreImpl } from "#store";
 import { compareTexts } from "#text";
 import { gateContext, participantOf, shownTopic } from "#topics";
@@ -21,7 +21,8 @@ export function nodeDetail(store: SqliteStoreImpl, node: NodeRecord, view: LaidV
     aliases: node.aliases,
     assertedBy: node.assertedBy,
     assertedName: node.assertedName,
-    stance: node.stance,
+    // The user's own view is shown as the user thinks of it now.
+    stance: (node.assertedBy === "user" && attitudeTo(store, nodeId)?.stance) || node.stance,
     verificationStatus: node.verificationStatus,
     candidateReason: node.candidateReason,
     provisional: node.provisional,
@@ -77,6 +78,10 @@ function readableMembers(
   });
 }
 
+function attitudeTo(store: SqliteStoreImpl, nodeId: string): CurrentAttitude | null {
+  return store.settings.get(attitudeKey("node", nodeId)) as CurrentAttitude | null;
+}
+
 /** How far the chain of a node's successors and predecessors is followed. */
 const MOST_STEPS = 40;
 
@@ -93,8 +98,7 @@ function evolutionOf(store: SqliteStoreImpl, firstId: string): ClaimItem[] {
     const replaced = store.contributions
       .listByMemory("node", nodeId, ["active", "provisional"])
       .map(({ assertion }) => assertion.supersedesId);
-    const attitude = store.settings.get(attitudeKey("node", nodeId)) as AttitudeResult | null;
-    const next = [node.supersededBy, attitude?.nodeId, ...replaced];
+    const next = [node.supersededBy, attitudeTo(store, nodeId)?.nodeId, ...replaced];
     queue.push(...next.filter((id) => typeof id === "string"));
   }
   return steps

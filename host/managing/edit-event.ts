@@ -1,8 +1,9 @@
-import { reproject, withMemoryTx, type MemoryTxResult } from "#memory";
+import { reproject, reprojectMany, withMemoryTx, type MemoryTxResult } from "#memory";
 import type { MemoryEventRecord, SqliteStoreImpl } from "#store";
 import type { CallPolicy } from "#vocabulary";
-import { alignAttitudes } from "./judgements/follow-memory.ts";
+import { alignAttitudes, retitleAttitudes } from "./judgements/follow-memory.ts";
 import { managementContext, type ManagementInput } from "./management.ts";
+import { findMemory } from "./memory.ts";
 import { NOT_APPLIED, type OperationResult } from "./operate-node.ts";
 import { chosenPolicy } from "./restriction.ts";
 import { snapshot } from "./snapshot.ts";
@@ -65,6 +66,10 @@ export function updateEvent(
       changes,
       management.externalAuthorization !== undefined,
     );
+    if (patch.title) {
+      const attitudes = retitleAttitudes(store, findMemory(store, "event", eventId)!, patch.title);
+      reprojectMany(store, attitudes, "attitude:title", changes);
+    }
     reproject(store, "event", eventId, "user:event", changes);
     return { applied: true, snapshotId, contribId };
   });

@@ -8,6 +8,7 @@ import {
   applyUserOperation,
   confirmAttribution,
   recordAttitude,
+  redactSpan,
   restrictEvent,
   type AttitudeInput,
 } from "../index.ts";
@@ -94,6 +95,26 @@ test("the same view of another record, and an earlier attitude, end together wit
     return claim!.isOutdated;
   });
   expect(ended).toEqual([true, true, true]);
+});
+
+test("an attitude follows when what it is about gets another name, or loses a blacked-out one", () => {
+  const store = openTestStore();
+  const claim = { ...CLAIM, name: "Tim owes us money", description: "…" };
+  const { memoryId, chunkId } = remember(store, claim, { quote: "Tim owes us money" });
+  const { nodeId } = recordAttitude(store, {
+    targetKind: "node",
+    targetId: memoryId,
+    stance: "endorsed",
+  }).result;
+  const attitude = () => {
+    const { name, description } = store.graph.getNode(nodeId)!;
+    return [name, description];
+  };
+  redactSpan(store, { kind: "chunk", id: chunkId, start: 0, end: 3 });
+  expect(attitude().join()).not.toContain("Tim");
+  const patch = { name: "He owes me money" };
+  applyUserOperation(store, { nodeId: memoryId, operation: "correct", patch, reason: "" });
+  expect(attitude()).toEqual(["认同:He owes me money", "用户对「He owes me money」表示认同"]);
 });
 
 test("an attitude to an attitude leads to what both are about", () => {

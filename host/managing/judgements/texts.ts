@@ -5,7 +5,7 @@ export const attitudeMessages = defineMessages(
   {
     labels: { endorsed: "认同", opposed: "反对", undecided: "未定" },
     judges: { endorsed: "认同", opposed: "反对", undecided: "未定" },
-    name: (label: string, title: string) => `${label}:${title}`,
+    label: (stance: string) => `${stance}:`,
     description: (judges: string, title: string) => `用户对「${title}」表示${judges}`,
   },
   {
@@ -15,7 +15,7 @@ export const attitudeMessages = defineMessages(
       opposed: "disagrees with",
       undecided: "is undecided about",
     },
-    name: (label, title) => `${label}: ${title}`,
+    label: (stance) => `${stance}: `,
     description: (judges, title) => `User ${judges} "${title}"`,
   },
 );

@@ -1,6 +1,7 @@
 import { sourceAttributionKey } from "#publishing";
-import { nowIso, type ContributionRecord, type SqliteStoreImpl } from "#store";
+import { nowIso, type ContributionRecord, type MemoryRef, type SqliteStoreImpl } from "#store";
 import { normalizeName } from "#text";
+import { retitleAttitudes } from "../judgements/follow-memory.ts";
 import { findMemory, writeTitle } from "../memory.ts";
 import { isToldOf, keptBy, redactSaying } from "./redact-saying.ts";
 import { redactStaged } from "./redact-staged.ts";
@@ -15,7 +16,7 @@ export function redactMemories(
   sourceId: string,
   removed: string,
   contribIds: ReadonlySet<string>,
-): ContributionRecord[] {
+): MemoryRef[] {
   const remaining = store.chunks.listBySource(sourceId).map(({ content }) => content);
   const said = store.contributions.listBySource(sourceId).filter(isOfModels);
   const names = said.flatMap(({ assertion: { assetClass, name, aliases = [], ...rest } }) => [
@@ -29,6 +30,7 @@ export function redactMemories(
   const phrases = [...names, ...words.map(({ term }) => term)];
   const { ofPassage, ofRecord } = saidWords(removed, remaining.join("\n"), phrases);
 
+  const attitudes: MemoryRef[] = [];
   const changed = said.filter((contribution) => {
     const { contribId, assertion } = contribution;
     const change = contribIds.has(contribId) ? ofPassage : ofRecord;
@@ -43,7 +45,7 @@ export function redactMemories(
     if (holderKey && holderKey !== sourceAttributionKey(sourceId, redacted)) {
       store.settings.delete(holderKey);
     }
-    redactTitle(store, contribution, change);
+    attitudes.push(...redactTitle(store, contribution, change));
     store.admin.forgetHistory(contribution);
     return true;
   });
@@ -68,7 +70,7 @@ export function redactMemories(
       },
     });
   }
-  return changed;
+  return [...changed, ...attitudes];
 }
 
 /** The user's own words stay, but not a memory that the user has only moved to another class. */
@@ -76,14 +78,21 @@ function isOfModels({ origin, assertion }: ContributionRecord): boolean {
   return origin !== "user" || Boolean(assertion.attributes?.reclassification);
 }
 
-/** A memory that nothing supports any more keeps its last title, whatever its contributions say. */
+/**
+ * A memory that nothing supports any more keeps its last title, whatever its contributions say. Returns the
+ * user's attitudes to it, which repeat the title.
+ */
 function redactTitle(
   store: SqliteStoreImpl,
   { memoryKind, memoryId }: ContributionRecord,
   change: Change,
-): void {
+): MemoryRef[] {
   const memory = memoryKind === "edge" ? null : findMemory(store, memoryKind, memoryId);
-  if (memory) writeTitle(store, memory, change(memory.title));
+  if (!memory) return [];
+  const attitudes = retitleAttitudes(store, memory, change(memory.title));
+  for (const attitude of attitudes) store.admin.forgetHistory(attitude);
+  writeTitle(store, memory, change(memory.title));
+  return attitudes;
 }
 
 /** A person or thing that other records also name keeps the name that they give. */

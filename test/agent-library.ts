@@ -130,9 +130,9 @@ export async function openAgentLibrary(agent: Agent, { isInstalled = true, ...se
     jobEnd: (job: { jobId: string }) => opened.jobEnd(job),
     /** The agent's processes on this computer. */
     children: () => processesIn(home),
-    async restart(meanwhile?: () => void) {
+    async restart(meanwhile?: () => unknown) {
       await opened.library.close();
-      meanwhile?.();
+      await meanwhile?.();
       opened = await open();
     },
     async [Symbol.asyncDispose]() {

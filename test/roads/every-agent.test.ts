@@ -112,7 +112,8 @@ describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
     expect(await chat.end()).toMatchObject({ status: "interrupted" });
     expect((await chat.said()).slice(6)).toEqual(["Once more", "Fo"]);
 
-    await library.restart(() => expect(library.children()).toEqual([]));
+    // A question for the version may still be ending.
+    await library.restart(() => expect.poll(library.children).toEqual([]));
     const before = (await chat.snapshot()).stats;
     vendor.answer("Five");
     expect(await chat.say("Where were we?")).toMatchObject({ status: "completed" });

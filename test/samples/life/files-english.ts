@@ -11,14 +11,14 @@ import {
   relation,
   thing,
 } from "./answers.ts";
+import { claudeMessage } from "../chat-exports.ts";
 import { daysBack, inEnglish, type LifeRecord } from "./record.ts";
 
-/** A conversation as an assistant's service exports it; the user speaks first. */
+/** A conversation as Claude's service exports it; the user speaks first. */
 function chatExport(name: string, day: string, ...turns: string[]): string {
-  const chat_messages = turns.map((text, index) => ({
-    sender: index % 2 ? "assistant" : "human",
-    text,
-  }));
+  const chat_messages = turns.map((text, index) =>
+    claudeMessage(index % 2 ? "assistant" : "human", ...text.split("\n\n")),
+  );
   return JSON.stringify([{ uuid: "pricing", name, created_at: `${day}T12:00:00`, chat_messages }]);
 }
 

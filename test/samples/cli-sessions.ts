@@ -45,11 +45,11 @@ export const claudeMeanwhile = (second: number, prompt: string, kind = "human") 
 export const pasted = (text: string) =>
   `\n\n<pasted_content id="1a2b">\n${text}\n</pasted_content id="1a2b">\n\n`;
 
-/** Texts of one message, each by the user unless it names another author. */
+/** Texts of one message, each by the user unless it names another author; older releases name none. */
 export function codexLine(
   second: number,
   role: Role | "developer",
-  ...texts: (string | { text: string; by: string })[]
+  ...texts: (string | { text: string; by: string | undefined })[]
 ) {
   const parts = texts.map((part) => (typeof part === "string" ? { text: part, by: "user" } : part));
   const type = role === "assistant" ? "output_text" : "input_text";

@@ -89,7 +89,8 @@ test.each<[CliSessionKind, string, string | null]>([
     "b",
   ],
 ])("of what %s writes as the user's, %j, is left: %j", async (kind, text, said) => {
-  const line = kind === "codex" ? codexLine(1, "user", text) : claudeLine(1, "user", text);
+  const line =
+    kind === "codex" ? codexLine(1, "user", { text, by: undefined }) : claudeLine(1, "user", text);
   expect((await parse(kind, jsonl([line])))?.lines[0]?.text ?? null).toBe(said);
 });
 
@@ -102,6 +103,7 @@ test.each([
   "< 3 is a heart",
   "[Request interrupted by user] comes again and again",
   "# Kiln\n\n## My request\nHotter",
+  "# AGENTS.md instructions\nPlease write some.",
 ])("who writes %j keeps every word", async (text) => {
   const [claude, codex] = [claudeLine(1, "user", text), codexLine(1, "user", text)];
   expect((await parse("claude-code", jsonl([claude])))?.lines[0]?.text).toBe(text);

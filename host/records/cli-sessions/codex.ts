@@ -27,24 +27,23 @@ const mayHoldText = (line: Buffer) =>
 
 type Payload = Record<string, unknown>;
 
-/**
- * What Codex writes in the user's name. Newer releases say so of each text; of older ones only the shape tells,
- * as it does of the marks around a picture.
- */
+/** What older releases write in the user's name. Newer ones say of each text who wrote it. */
 const NOTE =
-  /^<(environment_context|user_instructions|user_shell_command|user_action|subagent_notification|turn_aborted|skill)>[^]*<\/\1>$|^# AGENTS\.md instructions|^<\/?image\b[^>]*>$/;
+  /^<(environment_context|user_instructions|user_shell_command|user_action|subagent_notification|turn_aborted|skill)>[^]*<\/\1>$|^# AGENTS\.md instructions/;
+
+const PICTURE_MARK = /^<\/?image\b[^>]*>$/;
 
 /** An editor tells of its files before the request. */
 const EDITOR = /^# [^]*?\n## My request for Codex:/;
 
 function typedIn({ content, internal_chat_message_metadata_passthrough: told }: Payload): string {
   const authors = listOf(fieldsOf(told)["content_item_metadata"]);
-  const isUsers = (_: unknown, index: number) => {
-    const { type = "user" } = fieldsOf(fieldsOf(authors[index])["provenance"]);
-    return type === "user";
-  };
-  return textsOf(listOf(content).filter(isUsers))
-    .filter((text) => !NOTE.test(text))
+  return listOf(content)
+    .flatMap((part, index) => {
+      const { type: author } = fieldsOf(fieldsOf(authors[index])["provenance"]);
+      return textsOf([part]).filter((text) => (author ? author === "user" : !NOTE.test(text)));
+    })
+    .filter((text) => !PICTURE_MARK.test(text))
     .map((text) => text.replace(EDITOR, "").trim())
     .filter(Boolean)
     .join("\n");

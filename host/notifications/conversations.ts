@@ -1,4 +1,4 @@
-import type { UiEvent } from "#harness";
+import type { RunId, UiEvent } from "#harness";
 import { log, stackOf } from "#platform";
 import type { SessionManager } from "#sessions";
 import type { NotificationCenter } from "./center.ts";
@@ -6,11 +6,17 @@ import type { NotificationInput } from "./store.ts";
 
 type News = Pick<NotificationInput, "kind" | "eventKey">;
 
-/** What an event of a chat notifies of; null for most events, and for a run that the user stopped. */
-function newsOf(event: UiEvent, profileId: string): News | null {
+/**
+ * What an event of a chat notifies of; null for most events, and for a run that the user stopped. Any change of
+ * an old chat tells of its last run again, so only those that were seen `underWay` have ended now.
+ */
+function newsOf(event: UiEvent, profileId: string, underWay: Set<RunId>): News | null {
   if (event.type === "run_updated") {
     const { runId, status } = event.run;
-    if (!runId || (status !== "completed" && status !== "failed")) return null;
+    if (!runId) return null;
+    if (status === "running") underWay.add(runId);
+    if (status !== "completed" && status !== "failed") return null;
+    if (!underWay.delete(runId)) return null;
     const kind = status === "completed" ? "conversation_done" : "conversation_failed";
     return { kind, eventKey: `conversation:${profileId}:${runId}:end` };
   }
@@ -27,10 +33,11 @@ export function observeConversations(
   profileId: string,
   manager: Pick<SessionManager, "observe" | "header">,
 ): () => void {
+  const underWay = new Set<RunId>();
   return manager.observe((notice) => {
     const { sessionId } = notice;
     if (notice.type === "deleted") center.removeTargets(profileId, "conversation", [sessionId]);
-    const news = notice.type === "updated" && newsOf(notice.event, profileId);
+    const news = notice.type === "updated" && newsOf(notice.event, profileId, underWay);
     if (!news) return;
     const target = { type: "conversation", sessionId } as const;
     // A chat that is deleted meanwhile has no header, and so raises nothing.

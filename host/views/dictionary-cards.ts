@@ -102,19 +102,18 @@ export function confirmedWords(
 ): { items: DictionaryCard[]; total: number } {
   const text = q.trim().toLowerCase();
   const all = store.dictionary.listConfirmed(Number.MAX_SAFE_INTEGER);
-  const found = text ? all.filter(holding(store, all, text)) : all;
+  const targets = store.graph.getNodes(all.flatMap(({ targetNodeId }) => targetNodeId ?? []));
+  const found = all.filter(({ term, aliases, targetNodeId }) => {
+    const meaning = targets.get(targetNodeId ?? "")?.name ?? targetNodeId ?? "";
+    // "Ravi" that means Ravi explains nothing: he had another name until two entities were joined.
+    const isExplained = normalizeName(meaning) !== normalizeName(term);
+    return (
+      isExplained && [term, ...aliases, meaning].some((word) => word.toLowerCase().includes(text))
+    );
+  });
   const entries = found.slice(0, limit);
   const named = namedBy(store, entries);
   return { items: entries.map((entry) => confirmedWord(named, entry)), total: found.length };
-}
-
-/** Tests whether an entry's word, in any spelling, or what it means contains a text in lower case. */
-function holding(store: SqliteStoreImpl, entries: readonly DictionaryEntry[], text: string) {
-  const targets = store.graph.getNodes(entries.flatMap(({ targetNodeId }) => targetNodeId ?? []));
-  return ({ term, aliases, targetNodeId }: DictionaryEntry) => {
-    const meaning = targets.get(targetNodeId ?? "")?.name ?? targetNodeId ?? "";
-    return [term, ...aliases, meaning].some((word) => word.toLowerCase().includes(text));
-  };
 }
 
 /** A confirmed word: what it means now, then what models proposed besides. */

@@ -68,6 +68,8 @@ export function DictionaryEditForm(props: EditFormProps) {
           variant="pill"
           className="w-0 flex-1"
           autoFocus={onCancel !== undefined}
+          // Whoever corrects a meaning mostly writes another.
+          onFocus={({ currentTarget }) => currentTarget.select()}
           readOnly={busy}
           aria-label={label}
           placeholder={placeholder}

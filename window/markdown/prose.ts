@@ -33,10 +33,17 @@ function rawPartsIn({ type: parent, children = [] }: SyntaxNode): RawPart[] {
 
 /** A growing reply is looked at many times a second, and only its last block changes. */
 const parsedBlocks = new Map<string, RawPart[]>();
-const KEPT_BLOCKS = 500;
+/** More than a very long reply has: with fewer, none would still be known when the reply is looked at again. */
+const KEPT_BLOCKS = 10_000;
+/** What the last block was; only its newest state is kept, since each holds the whole text of its time in memory. */
+let lastBlock = "";
 
-function rawParts(block: string): RawPart[] {
+function rawParts(block: string, isLast: boolean): RawPart[] {
   const parts = parsedBlocks.get(block) ?? rawPartsIn(parser.parse(block));
+  if (isLast && block !== lastBlock) {
+    parsedBlocks.delete(lastBlock);
+    lastBlock = block;
+  }
   // The map begins with the block that was used longest ago.
   parsedBlocks.delete(block);
   parsedBlocks.set(block, parts);
@@ -59,10 +66,10 @@ export function mapProse(
   if (!concerns(text)) return text;
   if (!MAY_HOLD_RAW.test(text)) return change(text, false);
 
-  function inBlock(block: string): string {
+  function inBlock(block: string, isLast: boolean): string {
     let result = "";
     let done = 0;
-    for (const { type, start, end } of MAY_HOLD_RAW.test(block) ? rawParts(block) : []) {
+    for (const { type, start, end } of MAY_HOLD_RAW.test(block) ? rawParts(block, isLast) : []) {
       const raw = block.slice(start, end);
       result +=
         change(block.slice(done, start), false) + (type === "html" ? change(raw, true) : raw);
@@ -71,6 +78,6 @@ export function mapProse(
     return result + change(block.slice(done), false);
   }
   return parseMarkdownIntoBlocks(text)
-    .map((block) => (concerns(block) ? inBlock(block) : block))
+    .map((block, at, all) => (concerns(block) ? inBlock(block, at === all.length - 1) : block))
     .join("");
 }

@@ -63,5 +63,6 @@ export { Wordmark } from "./wordmark.tsx";
 export { ListEmpty, ListError, ListSkeleton } from "./list-states.tsx";
 export { useDismiss } from "./use-dismiss.ts";
 export { useEscape } from "./use-escape.ts";
+export { useSearchText } from "./use-search-text.ts";
 export { useLongList } from "./use-long-list.ts";
 export { VideoMark } from "./video-mark.tsx";

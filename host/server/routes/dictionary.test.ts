@@ -81,6 +81,7 @@ async function search(q?: string) {
 test("a search finds confirmed words beyond the first page, by spelling or meaning", async () => {
   const li = addPerson("Li Lei");
   confirm("Boss", li);
+  confirm("li lei", li); // Explains nothing, and is not listed.
   confirm("Kiln", "the old oven", ["Ofen"]);
   for (const n of [1, 2, 3]) confirm(`word ${n}`, "a meaning");
   expect(await search()).toEqual([5, "Boss", "Kiln"]);

@@ -1,8 +1,16 @@
 import { Check, ChevronLeft } from "lucide-react";
-import { useState, type ComponentProps } from "react";
+import type { ComponentProps } from "react";
 import { useTranslation } from "react-i18next";
 import type { ModelEntry } from "#harness";
-import { Button, classes, Input, ModelBrandIcon, RovingList, useChange } from "#window/ui";
+import {
+  Button,
+  classes,
+  Input,
+  ModelBrandIcon,
+  RovingList,
+  useChange,
+  useSearchText,
+} from "#window/ui";
 import { saveDefaultModel } from "../model-changes.ts";
 import { ThinkingChoice } from "../thinking-choice.tsx";
 import { modelMatches, selectionIn, type ActiveModel, type ModelGroup } from "./model-groups.ts";
@@ -17,7 +25,7 @@ interface GroupViewProps {
 /** The models of one group; a press makes one the default. */
 export function GroupView({ group, active, onBack }: GroupViewProps) {
   const { t } = useTranslation(["model", "settings"]);
-  const [search, setSearch] = useState("");
+  const [search, field] = useSearchText();
   const { mutate, isPending } = useChange(saveDefaultModel);
   const { selected, standard, level } = selectionIn(group, active);
   const thinker = selected ?? standard;
@@ -46,8 +54,7 @@ export function GroupView({ group, active, onBack }: GroupViewProps) {
         variant="soft"
         aria-label={searchLabel}
         placeholder={searchLabel}
-        value={search}
-        onValueChange={setSearch}
+        {...field}
       />
       {/* Not `disabled` while a save runs: the pressed button would lose the focus. */}
       <div

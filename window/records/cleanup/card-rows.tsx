@@ -8,7 +8,7 @@ import { canRetry, type CardRow } from "./card-state.ts";
 import { RowStatus } from "./row-status.tsx";
 
 export const LINE = "flex h-8 items-center gap-2.5 px-3 text-[12px]";
-const STATE = "ml-auto min-w-0 truncate text-right text-[11.5px] text-hint";
+const STATE = "ml-auto max-w-3/5 shrink-0 truncate text-right text-[11.5px] text-hint";
 
 /** The ways from a card to a record. */
 export interface RecordLinks {
@@ -23,7 +23,7 @@ interface RowLook extends RecordLinks {
 
 function Title({ title, onOpen }: { title: string; onOpen?: (() => void) | undefined }) {
   const { t } = useTranslation("agent");
-  const look = "min-w-1/2 flex-1 truncate text-left text-ink";
+  const look = "min-w-0 flex-1 truncate text-left text-ink";
   if (!onOpen)
     return (
       <span className={look} title={title}>

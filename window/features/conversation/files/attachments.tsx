@@ -37,7 +37,9 @@ export function IngestAttachments({ item: { attachments, rejected } }: { item: I
   const reasons = new Map(rejected.map(({ filename, reason }) => [filename, reason]));
   const cards = attachments.map((file, index): AttachmentCard => {
     const { name, kind, attachmentId, sourceIds } = file;
-    const state = cardState(sourceIds, statuses, reasons.get(name) ?? t("fileCard.notIncluded"));
+    const known = cardState(sourceIds, statuses, reasons.get(name) ?? t("fileCard.notIncluded"));
+    // The cleanup card below says the same, and what to do about it.
+    const state = known.phase === "undescribed" ? { ...known, text: "" } : known;
     const record = state.phase === "gone" ? undefined : sourceIds[0];
     const ref = record ? sourceRef(record) : attachmentId && attachmentRef(sessionId, attachmentId);
     const thumbnail = record && kind === "image" ? sourceThumbUrl(record) : null;

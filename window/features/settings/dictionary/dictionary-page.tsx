@@ -1,16 +1,16 @@
 import { Search } from "lucide-react";
-import { useDeferredValue, useEffect, useState } from "react";
+import { useDeferredValue, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { ConfirmedDictionary, usePendingDictionaryTotal } from "#window/dictionary";
 import { queryClient, queryKeys } from "#window/lib";
-import { Input } from "#window/ui";
+import { Input, useSearchText } from "#window/ui";
 import { PendingWords } from "./pending-words.tsx";
 
 /** The whole dictionary: the words that wait, and those that are answered. */
 export function DictionaryPage() {
   const { t } = useTranslation("settings");
-  const [typed, setTyped] = useState("");
-  const search = useDeferredValue(typed).trim();
+  const [text, field] = useSearchText();
+  const search = useDeferredValue(text).trim();
   useEffect(() => {
     for (const queryKey of [queryKeys.dictionaryPending(), queryKeys.dictionaryConfirmed()])
       void queryClient.invalidateQueries({ queryKey }, { cancelRefetch: false });
@@ -29,8 +29,7 @@ export function DictionaryPage() {
           className="pl-7.5"
           aria-label={t("dictionaryPage.search")}
           placeholder={t("dictionaryPage.search")}
-          value={typed}
-          onValueChange={setTyped}
+          {...field}
         />
       </label>
       <PendingWords search={search} />

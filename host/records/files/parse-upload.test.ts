@@ -210,6 +210,15 @@ test.each<[string, string | Uint8Array, string, string, string]>([
     "# A\n2024-03-14 | 12:00",
     "plain_text",
   ],
+  [
+    "prices.xlsx",
+    sampleXlsx({
+      A: `<row>${["38.600000000000001", "-1.1000000000000001E-2", "12345678901234567", "2.50"].map((value) => `<c><v>${value}</v></c>`).join("")}</row>`,
+    }),
+    "prices",
+    "# A\n38.6 | -0.011 | 12345678901234567 | 2.50",
+    "plain_text",
+  ],
   ["s.srt", "1\n00:00:01,5 --> 00:00:02,25\n你好\n", "s", "你好", "plain_text"],
   [
     "s.vtt",

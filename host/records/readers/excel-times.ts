@@ -19,8 +19,14 @@ export function numberReader(
   const formats = timeFormatsOf(stylesXml);
   return (serial, style) => {
     const format = formats.get(style);
-    return format ? timeText(serial, format, isFrom1904 ? SINCE_1904 : 0) : serial;
+    return format ? timeText(serial, format, isFrom1904 ? SINCE_1904 : 0) : asTyped(serial);
   };
+}
+
+/** Excel keeps 38.6 as "38.600000000000001", and shows no more than 15 digits itself. */
+function asTyped(number: string): string {
+  const value = Number(number);
+  return number.length > 16 && value % 1 ? String(Number(value.toPrecision(15))) : number;
 }
 
 /** The formats of the cell styles, which are known by their place in the list. */

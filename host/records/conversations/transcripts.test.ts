@@ -132,6 +132,21 @@ there</v> <v Bob>&nbsp;
   expect(parseSubtitles("no cue", "srt").sentences).toEqual([]);
 });
 
+test.each([
+  [
+    ["Mary Ann: Hi: all", "李雷：你好"],
+    ["Mary Ann", "李雷"],
+  ],
+  [
+    ["Narrator: Once upon a time", "Who is there?"],
+    [null, null],
+  ],
+])("who speaks in %j", (cues, speakers) => {
+  const srt = cues.map((cue) => `00:01.000 --> 00:02.000\n${cue}`).join("\n\n");
+  const { sentences } = parseSubtitles(srt, "srt");
+  expect(sentences.map(({ speaker }) => speaker)).toEqual(speakers);
+});
+
 test("captions that roll tell each line once", () => {
   const cues = [
     "no<00:00:01.500><c> way</c>",

@@ -10,7 +10,7 @@ const WORD_TIME = /<\d\d:\d\d:\d\d\.\d{3}>/;
 export function parseSubtitles(raw: string, kind: "srt" | "vtt"): Transcript {
   const text = raw.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
   const said = text.split(/\n(?:[ \t]*\n)+/).flatMap((block) => cueSentences(block, kind));
-  const sentences = WORD_TIME.test(text) ? withoutRepeats(said) : said;
+  const sentences = withNames(WORD_TIME.test(text) ? withoutRepeats(said) : said);
   return {
     text: sentences.map((sentence) => sentence.text).join("\n"),
     sentences,
@@ -18,6 +18,17 @@ export function parseSubtitles(raw: string, kind: "srt" | "vtt"): Transcript {
     provider: kind,
     model: null,
   };
+}
+
+const NAMED = /^(?<speaker>[^:：]{1,60})(?::\s|：)\s*(?<text>.+)/;
+
+/** Calls without voice tags have a name before the words of each cue; films only here and there. */
+function withNames(sentences: TranscriptSentence[]): TranscriptSentence[] {
+  const named = sentences.map((said) =>
+    said.speaker ? said : { ...said, ...NAMED.exec(said.text)?.groups },
+  );
+  const speakers = new Set(named.map(({ speaker }) => speaker));
+  return speakers.size > 1 && !speakers.has(null) ? named : sentences;
 }
 
 /** Roll-up captions show each line twice: alone, and then above the next one. */

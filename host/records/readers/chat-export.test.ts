@@ -77,6 +77,7 @@ test.each([
   ],
   ["Stopped here \uE200cite\uE202turn0sea", "Stopped here"],
   ["中断\uE200cite\uE202turn0search1后面\uE206", "中断后面"],
+  ["In 1904 【4:0†report.pdf】【12†L5-L9】. 【注1】", "In 1904. 【注1】"],
   ["An apple: \uF8FF, turn0search3", "An apple: \uF8FF, turn0search3"],
 ])("of %j its words are left", (written, said) => {
   const conversation = { mapping: { a: { message: message("assistant", [written]) } } };

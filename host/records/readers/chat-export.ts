@@ -95,9 +95,10 @@ function chatgptMessage(message: Json): Message | null {
 
 /**
  * Between U+E200 and U+E201 stands what the service's own window draws: its kind, then its values, each
- * behind U+E202. An answer that was stopped may end within.
+ * behind U+E202. An answer that was stopped may end within. Until 2025 sources stood as "【12†source】".
  */
-const MARK = /( ?)\uE200([^\uE200\uE201]*)\uE201|\uE200[\w\uE202]*|[\uE200-\uE20F]/g;
+const MARK =
+  /( ?)\uE200([^\uE200\uE201]*)\uE201|\uE200[\w\uE202]*|[\uE200-\uE20F]| ?【[\d:]+†[^】]*】/g;
 
 /** A mark's words, if it has any: sources are only buttons there, and pictures or products have none. */
 function drawnText(_: string, blank = "", mark = ""): string {

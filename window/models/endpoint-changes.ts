@@ -46,6 +46,12 @@ export interface NewEndpoint {
   apiKey: string;
 }
 
+/** Ollama and its like name no path when they tell their address, and don't answer without this one. */
+function withPath(address: string): string {
+  const url = new URL(address);
+  return url.pathname === "/" ? new URL("/v1", url).href : address;
+}
+
 function newEndpointId(): string {
   const digits = crypto.getRandomValues(new Uint8Array(8));
   return `custom-${Array.from(digits, (digit) => (digit % 36).toString(36)).join("")}`;
@@ -55,8 +61,9 @@ function newEndpointId(): string {
  * Adds an endpoint and tells its id, also when its key could not be stored: the endpoint is there
  * then, and its card takes the key.
  */
-export async function addEndpoint({ name, baseUrl, apiKey }: NewEndpoint): Promise<string> {
+export async function addEndpoint({ name, apiKey, ...typed }: NewEndpoint): Promise<string> {
   const id = newEndpointId();
+  const baseUrl = withPath(typed.baseUrl);
   await changeEndpoints((endpoints) => [...endpoints, { id, name, baseUrl, models: [] }]);
   const isComplete =
     !apiKey ||

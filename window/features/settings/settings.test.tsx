@@ -244,14 +244,14 @@ test.each([
 
   // An endpoint may need none.
   await press(/^OpenAI-compatible/);
-  type(/example/, "http://localhost/v1");
+  type(/example/, "http://localhost:11434");
   expect(await button("Add")).toHaveProperty("disabled", false);
   type(/Ollama\)$/, "secret");
   expect(await button("Add")).toHaveProperty("disabled", true);
   act(() => tellStatus({ available: true, decryptFailed: false }));
 });
 
-test("an address that can't be called is refused, and a double click adds one endpoint", async () => {
+test("an address that can't be called is refused, a bare one completed; a double click adds one endpoint", async () => {
   show("models-add");
   await press(/^OpenAI-compatible/);
   for (const address of ["https://me:secret@example.org/v1", "localhost:11434/v1"]) {
@@ -261,11 +261,11 @@ test("an address that can't be called is refused, and a double click adds one en
     expect(screen.getByRole("alert").textContent).toContain("must begin with http");
   }
   type(/^Name/, "Mine");
-  type(/example/, "http://localhost/v1");
+  type(/example/, "http://localhost:11434");
   const add = await button("Add");
   act(() => [add, add].forEach((again) => again.click()));
   await card("Mine");
-  expect(host.prefs.endpoints).toHaveLength(1);
+  expect(host.prefs.endpoints).toMatchObject([{ baseUrl: "http://localhost:11434/v1" }]);
 });
 
 test("an endpoint's registry is one stop for Tab and takes the arrow keys", async () => {

@@ -7,7 +7,7 @@ const targetKind = z.enum(["node", "event"]);
 const sourceIds = z.array(id).min(1).max(500);
 const mode = z
   .enum(["keep_structure", "cascade"])
-  .describe("keep_structure：只删原文，保留结构；cascade：原文和结构都删。");
+  .describe("keep_structure：只删原文，保留结构；cascade：原文和只从中整理出的结构都删。");
 const subjectId = text.optional().describe("经历者是实体时，填实体节点的 id。");
 
 /** One correction that a user can ask for in a conversation. */

@@ -64,12 +64,16 @@ export function readMemory(context: HitContext, memory: MemoryRow): VisibleMemor
   const standing = gated.claims.filter(({ isOutdated }) => !isOutdated);
   const told = standing.length > 0 ? standing : gated.claims;
   const descriptions = new Set(told.map(({ description }) => description));
+  // How a view was inferred is told with whole messages of the user's, which are no outside tool's business.
+  const shown = context.external
+    ? gated.claims.map((claim) => ({ ...claim, attributionAudit: undefined }))
+    : gated.claims;
   return {
     allowed: true,
     tags: [...new Set([gated.tag, ...gated.tags])].filter((tag) => tag !== null),
     descriptions: [...descriptions].filter(Boolean),
     representative: gated.representative,
-    claims: gated.claims.map((claim) => claimView(claim, sources)),
+    claims: shown.map((claim) => claimView(claim, sources)),
     evidence: gated.evidence.map((item) => evidenceView(item, sources)),
   };
 }

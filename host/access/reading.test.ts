@@ -325,6 +325,7 @@ test("an opinion inferred from behaviour is shown only with what it was inferred
     calibrated: false,
     operationId: "op",
     inputRefs,
+    signals: [{ userQuote: "I see a cardiologist, and drink tea." }],
   };
   const says = {
     ...OPINION,
@@ -338,6 +339,12 @@ test("an opinion inferred from behaviour is shown only with what it was inferred
     evidence: { kind: "inference" },
   });
   expect(outcome(reader(store), inferred.memoryId)).toEqual([]);
+  const outside = buildNodeHit(
+    reader(store, { external: true }),
+    store.graph.getNode(inferred.memoryId)!,
+  );
+  expect(outside.allowed).toBe(true);
+  expect(JSON.stringify(outside)).not.toContain("cardiologist");
   store.evidence.setStatus([adopted.evidenceId], "retired");
   expect(outcome(reader(store), inferred.memoryId)).toBe("behavior_input_unreadable");
 

@@ -91,6 +91,11 @@ test.each<[string, Script, unknown]>([
     ['{"title": "Mate"}? No.</think>{"title": "</think>"}'],
     { title: "</think>" },
   ],
+  [
+    "a call that its server didn't recognise",
+    '<tool_call>{"name": "emit_result", "arguments": {"title": "Tea"}}</tool_call>',
+    { title: "Tea" },
+  ],
   ["arguments cut in half", { call: "emit_result", args: '{"title": "Te' }, "output_truncated"],
   ["a result at the output limit", [result({}), { stop: "length" }], "output_truncated"],
   [
@@ -206,11 +211,12 @@ test("a server of one's own may be silent for hours, and is told of its small co
     },
     "What was the question?",
     ["The question was", { stop: "length" }],
+    fail(400, "The prompt is greater than the context length (n_keep: 9102 >= n_ctx: 4096)"),
   );
   expect(await engine.generateObject(question)).toMatchObject({ object: { title: "Tea" } });
   expect(vendor.requests).toHaveLength(1);
-  await expect(engine.generateObject(question)).rejects.toThrow("32,000 token");
-  await expect(engine.generateObject(question)).rejects.toThrow("32,000 token");
+  for (let answers = 3; answers > 0; answers--)
+    await expect(engine.generateObject(question)).rejects.toThrow("32,000 token");
 });
 
 test("an image is described, but only by a model that can see", async () => {

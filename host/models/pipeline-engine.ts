@@ -46,11 +46,13 @@ const failureText = defineMessages(
   {
     noResult: "模型没有按要求返回结果。",
     smallContext: "上下文太小？模型至少需要 32,000 token，这次没有按要求返回结果。",
+    cutOff: (tokens: number) => `输出被截断 (stopReason=length, outputTokens=${tokens})`,
   },
   {
     noResult: "The model didn't return the result that it was asked for.",
     smallContext:
       "Context too small? The model needs at least 32,000 tokens, and didn't return the result that it was asked for.",
+    cutOff: (tokens) => `Output cut off (stopReason=length, outputTokens=${tokens})`,
   },
 );
 
@@ -84,17 +86,14 @@ export function createPipelineEngine(engine: EngineOptions): AgentEngine {
     const { message, error } = await pastRateLimit(model, signal, () => callModel(call), sleep);
     if (message.stopReason === "aborted") throw new Error(CANCELLED);
     if (error)
-      throw options.toolChoice && refusesForce(error) ? new ForceRefused() : failure(error);
+      throw options.toolChoice && refusesForce(error) ? new ForceRefused() : failure(error, model);
     if (message.stopReason === "length") {
       const tokens = message.usage.output;
       // Cut off before the limit that it was given: its context was full.
       if (isOwnServer(model) && tokens > 0 && tokens < (options.maxTokens ?? 0)) {
         throw new ModelOverflowError("context_overflow", messages(failureText).smallContext);
       }
-      throw new ModelOverflowError(
-        "output_truncated",
-        `输出被截断 (stopReason=length, outputTokens=${tokens})`,
-      );
+      throw new ModelOverflowError("output_truncated", messages(failureText).cutOff(tokens));
     }
     return message;
   }
@@ -178,8 +177,12 @@ function forcedToolChoice(api: string): object | null {
 const refusesForce = ({ category, message }: ProviderErrorInfo): boolean =>
   category === "invalid_request" && /tool_choice|thinking/i.test(message);
 
-function failure({ category, message, summary, retryable }: ProviderErrorInfo): Error {
-  if (category === "context_overflow") return new ModelOverflowError(category, message);
+function failure(error: ProviderErrorInfo, model: Model): Error {
+  const { category, message, summary, retryable } = error;
+  if (category === "context_overflow") {
+    const { smallContext } = messages(failureText);
+    return new ModelOverflowError(category, isOwnServer(model) ? smallContext : message);
+  }
   if (retryable) return new TransientModelError(message);
   // A limit that won't pass: the vendor says whether money is missing, or which plan.
   return new Error(category === "rate_limit" ? `“${summary}”` : message);
@@ -234,9 +237,15 @@ function objectIn(text: string): object | null {
   if (end <= text.lastIndexOf(thought)) return null;
   for (let from = 0; from >= 0; from = text.indexOf(thought, from + 1)) {
     const object = parseObject(text.slice(text.indexOf("{", from), end));
-    if (object) return object;
+    if (object) return argumentsIn(object);
   }
   return null;
+}
+
+/** A server that doesn't know how its model calls a tool passes the whole call on as text. */
+function argumentsIn(object: Record<string, unknown>): object {
+  const given = object["arguments"] ?? object["parameters"];
+  return object["name"] === RESULT_TOOL && isObject(given) ? given : object;
 }
 
 /** Many models write null for a field that they leave out, and some a long list as its JSON text. */

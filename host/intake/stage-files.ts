@@ -152,7 +152,7 @@ async function stageDocs(
   for (const [index, doc] of parsed.entries()) {
     if (index % 50 === 49) await setImmediate();
     const isMedia = Boolean(doc.image ?? doc.audio);
-    const contentHash = isMedia ? sha1 : await contentHashOf(doc.text);
+    const contentHash = isMedia ? sha1 : (doc.contentHash ?? (await contentHashOf(doc.text)));
     const sizeBytes = parsed.length > 1 ? Buffer.byteLength(doc.text) : file.sizeBytes;
     staging.docs.push({ ...doc, uri, mime, sizeBytes, contentHash, uploadName, fileIndex });
 

@@ -18,3 +18,6 @@ export async function contentHashOf(text: string): Promise<string> {
   }
   return hash.digest("hex");
 }
+
+/** The same at once, for the processes in which files are read. */
+export const digestOf = (text: string): string => createHash("sha1").update(text).digest("hex");

@@ -8,6 +8,7 @@ import { csvToText } from "../readers/csv.ts";
 import { docxToMarkdown } from "../readers/docx.ts";
 import { withoutJsonEscapes, withoutTerminalCodes } from "../readers/escapes.ts";
 import { sanitizeForJson } from "../chunks/sanitize.ts";
+import { digestOf } from "../content-hash.ts";
 import { extensionOf, stemOf } from "./file-names.ts";
 import { htmlToText } from "../readers/html.ts";
 import { pipelineMessages } from "../messages.ts";
@@ -26,6 +27,8 @@ export type ParsedDoc = {
   title: string;
   text: string;
   docFormat: DocFormat;
+  /** Tells the document again, where its text alone doesn't. */
+  contentHash?: string | undefined;
   /** What extraction reads in place of a long table. */
   extractView?: { kind: "table_head"; rows: number; text: string };
   image?: { mime: string };
@@ -170,7 +173,7 @@ function archiveDocs(file: FileContent): ParsedDoc[] {
   return chatDocs(file, chats);
 }
 
-type Chat = { id: string; title: string; text: string };
+type Chat = Pick<ParsedDoc, "title" | "text" | "contentHash"> & { id: string };
 
 /** The conversations of a chat export; null when the text is none. */
 function chatsIn(text: string): Chat[] | null {
@@ -183,18 +186,21 @@ function chatsIn(text: string): Chat[] | null {
   const kind = detectExport(json);
   if (!kind) return null;
   return parseExport(json, kind).map((conversation) => {
-    const { id, title } = conversation;
-    return { id, title, text: conversationText(conversation, kind) };
+    const { id, title, written } = conversation;
+    const text = conversationText(conversation, kind);
+    // A chat that was taken in with the service's marks isn't a new one without them.
+    const known = written && conversationText({ ...conversation, turns: written }, kind);
+    return { id, title, text, contentHash: known && digestOf(known) };
   });
 }
 
 function chatDocs({ name }: FileContent, chats: Chat[]): ParsedDoc[] {
   const { exportEmpty, untitledConversation } = messages(pipelineMessages);
   if (chats.length === 0) throw new UploadRefusal(exportEmpty);
-  return chats.map(({ id, title, text }, index) => ({
+  return chats.map(({ id, title, ...content }, index) => ({
+    ...content,
     filename: `${name}#${id || index + 1}`,
     title: title || untitledConversation,
-    text,
     docFormat: "conversation_md",
   }));
 }

@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setLocaleResolver } from "#language";
+import { chatgptChat, chatgptMark } from "#test/samples/chat-exports";
 import { sampleDocx, samplePdf, sampleXlsx, sampleZip } from "#test/samples/files";
 import { afterEach, expect, test } from "vitest";
 import { buildPreview, contentHashOf, parseUpload } from "../index.ts";
@@ -303,6 +304,16 @@ test("a chat export becomes a record per conversation", async () => {
   const docs = await docsOf("e.json", json);
   expect(docs).toMatchObject(expected);
   expect(docs.map((doc) => doc.filename)).toEqual(["e.json#a", "e.json#2"]);
+});
+
+test("a chat that was taken in with the service's marks is known by them", async () => {
+  const reply = `Oslo ${chatgptMark("cite", "turn0search3")}`;
+  const [doc] = await docsOf("e.json", JSON.stringify([chatgptChat("c", "Trip", "Where?", reply)]));
+  const [header, ...turns] = doc!.text.split("\n\n");
+  expect(turns).toEqual(["我: Where?", "ChatGPT: Oslo"]);
+  expect(doc!.contentHash).toBe(
+    await contentHashOf(`${header}\n\n我: Where?\n\nChatGPT: ${reply}`),
+  );
 });
 
 /** An archive whose directory declares another size for its only entry. */

@@ -4,11 +4,14 @@ import { USER_SPEAKER } from "../conversations/speakers.ts";
 
 type Role = "user" | "assistant";
 export type ExportKind = "chatgpt" | "claude";
+type Turn = { role: Role; text: string };
 export type ExportedConversation = {
   id: string;
   title: string;
   startedAt: Date | null;
-  turns: { role: Role; text: string }[];
+  turns: Turn[];
+  /** The turns with all marks of the service, where there are any: earlier releases stored them so. */
+  written?: Turn[];
 };
 
 const ASSISTANT_LABEL = { chatgpt: "ChatGPT", claude: "Claude" };
@@ -51,7 +54,7 @@ function chatgptConversation(conversation: Json): ExportedConversation {
     id: textOf(conversation.conversation_id) || textOf(conversation.id),
     title: textOf(conversation.title),
     startedAt: typeof startedAt === "number" ? validDate(startedAt * 1000) : null,
-    turns: turnsOf(messagePath(mapping, conversation.current_node).map(chatgptMessage)),
+    ...turnsOf(messagePath(mapping, conversation.current_node).map(chatgptMessage)),
   };
 }
 
@@ -81,7 +84,8 @@ function latestLeaf(mapping: Json): Json | null {
   return latest;
 }
 
-type Message = { role: unknown; text: string };
+/** `written`: the text with the service's marks. */
+type Message = { role: unknown; text: string; written: string };
 
 function chatgptMessage(message: Json): Message | null {
   const { author, metadata, content, recipient } = message;
@@ -89,8 +93,13 @@ function chatgptMessage(message: Json): Message | null {
   if (isObject(metadata) && metadata.is_visually_hidden_from_conversation) return null;
   if (recipient && recipient !== "all") return null;
   const parts = typeof content.text === "string" ? [content.text] : listOf(content.parts);
-  const text = parts.flatMap(partText).join("\n");
-  return { role: isObject(author) ? author.role : null, text: text.trim() };
+  const written = parts.flatMap(partText).join("\n");
+  const text = written.replace(MARK, drawnText);
+  return {
+    role: isObject(author) ? author.role : null,
+    text: text.trim(),
+    written: written.trim(),
+  };
 }
 
 /**
@@ -123,7 +132,7 @@ function nameIn(value: string): string {
 
 /** Pictures have no text; what was said aloud comes as its transcript. */
 function partText(part: unknown): string | [] {
-  if (typeof part === "string") return part.replace(MARK, drawnText);
+  if (typeof part === "string") return part;
   const isSpoken = isObject(part) && part.content_type === "audio_transcription";
   return isSpoken ? textOf(part.text) : [];
 }
@@ -133,7 +142,7 @@ function claudeConversation(conversation: Json): ExportedConversation {
     id: textOf(conversation.uuid),
     title: textOf(conversation.name),
     startedAt: validDate(textOf(conversation.created_at)),
-    turns: turnsOf(objectsIn(conversation.chat_messages).map(claudeMessage)),
+    ...turnsOf(objectsIn(conversation.chat_messages).map(claudeMessage)),
   };
 }
 
@@ -149,10 +158,12 @@ function claudeMessage({ sender, text, content, attachments }: Json): Message {
   // For each use of a tool, the whole text of an answer says that it can't be shown.
   const usesTools =
     sender === "assistant" && objectsIn(content).some(({ type }) => type !== "text");
-  const said = usesTools ? inBlocks : textOf(text) || inBlocks;
+  const whole = textOf(text) || inBlocks;
+  const withPasted = (said: string) => [said, ...pasted].filter(Boolean).join("\n\n");
   return {
     role: sender === "human" ? "user" : sender,
-    text: [said, ...pasted].filter(Boolean).join("\n\n"),
+    text: withPasted(usesTools ? inBlocks : whole),
+    written: withPasted(whole),
   };
 }
 
@@ -160,11 +171,18 @@ function objectsIn(value: unknown): Json[] {
   return Array.isArray(value) ? value.filter(isObject) : [];
 }
 
+function turnsOf(given: (Message | null)[]): Pick<ExportedConversation, "turns" | "written"> {
+  const messages = given.filter((message) => message !== null);
+  const turns = joined(messages);
+  if (messages.every(({ text, written }) => text === written)) return { turns };
+  return { turns, written: joined(messages.map(({ role, written: text }) => ({ role, text }))) };
+}
+
 /** One answer often comes as several messages. */
-function turnsOf(messages: (Message | null)[]): ExportedConversation["turns"] {
-  const turns: ExportedConversation["turns"] = [];
+function joined(messages: { role: unknown; text: string }[]): Turn[] {
+  const turns: Turn[] = [];
   for (const message of messages) {
-    if (!message?.text || (message.role !== "user" && message.role !== "assistant")) continue;
+    if (!message.text || (message.role !== "user" && message.role !== "assistant")) continue;
     const last = turns.at(-1);
     if (last?.role === message.role) last.text += `\n\n${message.text}`;
     else turns.push({ role: message.role, text: message.text });

@@ -1,5 +1,5 @@
 import type { HitContext } from "#access";
-import { countHits, endOfPlainSearch, holdsAll } from "#store";
+import { countHits, endOfPlainSearch, holdsAll, type SourceRecord } from "#store";
 import { isAskedFor, readRecallCandidate } from "./candidate.ts";
 import { byWorth, scoreOf, worth, type Finding } from "./finding.ts";
 import { happenedInRecords, happenedWithin } from "./happened-within.ts";
@@ -127,6 +127,29 @@ export class Findings {
       const isEnough = found.map((ids) => this.#readDated(ids) > limit || ids.length < most);
       if (isEnough.every(Boolean)) return;
     }
+  }
+
+  /**
+   * Adds the beginnings of the records that are called as the question says, where no memory and no passage has all of
+   * its words: "the voice memo from Sunday" may be the name of a file. Names may tell an outside tool what is withheld.
+   */
+  addRecords(): SourceRecord[] {
+    const { ownTerms } = this.#search;
+    const [best] = this.ranked();
+    const isFound = best && (best.exact || best.hasEveryTerm);
+    const { external, store } = this.#context;
+    if (isFound || external || ownTerms.length === 0 || !isAskedFor("chunk", this.#request))
+      return [];
+    return store.sources.called(ownTerms, this.#request.limit).filter((source) => {
+      const names = [source.userTitle, source.generatedTitle, source.originalFilename].join(" ");
+      if (!this.#holdsEveryTerm(names.replaceAll("_", " "))) return false;
+      const beginning = store.chunks.listBySource(source.sourceId, { limit: 2 });
+      // A conversation begins with a line that only has its title and date.
+      const first = beginning.find(({ anchor }) => anchor.unit !== "header") ?? beginning[0];
+      const finding = first && this.#read({ kind: "chunk", memoryId: first.chunkId });
+      if (finding) Object.assign(finding, { textRank: 1, hasEveryTerm: true });
+      return Boolean(finding);
+    });
   }
 
   /** Everything found, best first. */

@@ -1,6 +1,7 @@
+import { sourceTitleOf } from "#access";
 import type { MemoryHit } from "#memory-tools";
 import { localDay } from "#publishing";
-import type { SqliteStoreImpl } from "#store";
+import type { SourceRecord, SqliteStoreImpl } from "#store";
 import { compareTexts } from "#text";
 import type { ActionStatus } from "#vocabulary";
 import type { Picked } from "./pick-best.ts";
@@ -34,6 +35,18 @@ export function semanticNote(status: SemanticRecallResult["status"]): string[] {
       ? "语义索引/模型准备中，本次只覆盖已准备的检索内容"
       : "语义检索暂不可用，本次使用关键词检索",
   ];
+}
+
+/** Which file each record was that was found by its name: hits have only its title. */
+export function fileNamesNote(records: readonly SourceRecord[]): string[] {
+  const files = records.flatMap((record) => {
+    const title = sourceTitleOf(record);
+    const { originalFilename } = record;
+    return originalFilename && title !== originalFilename
+      ? `「${title}」是文件 ${originalFilename}`
+      : [];
+  });
+  return files.length > 0 ? [`按名称找到的记录:${files.join(";")}`] : [];
 }
 
 /** Which hits only happened in the time that is asked about. To "What did I do in March?" they are the answer. */

@@ -7,7 +7,7 @@ import { applyUserOperation } from "#managing";
 import { MEMORY_TOOLS } from "#memory-tools";
 import type { Assertion, DictionaryEntryInput, SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
-import { sampleEvidence, sampleRun } from "#test/samples/records";
+import { sampleChunk, sampleEvidence, sampleRun, sampleSource } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
 import {
   readRecallCandidate,
@@ -535,4 +535,31 @@ test("a question to one record finds its passage however many better ones the li
   expect(ids(ask(store, { query: "kiln", scope: "verbatim", limit: 1, filters }))).toEqual([
     chunkId,
   ]);
+});
+
+test("a record is found by its file's name, which none of its texts has, unless a text has all of the words", () => {
+  const store = openTestStore();
+  const source = { originalFilename: "voice_memo sunday.m4a", generatedTitle: "Rent and rooms" };
+  const { chunkId } = remember(store, { ...FACT, name: "Rent", description: "640" }, { source });
+  const { hits, meta } = ask(store, { query: "Where is my voice memo from Sunday?" });
+  expect(hits.map(({ id }) => id)).toEqual([chunkId]);
+  expect(meta.notes).toContain("按名称找到的记录:「Rent and rooms」是文件 voice_memo sunday.m4a");
+  expect(ids(ask(store, { query: "voice memo" }, { external: true }))).toEqual([]);
+  expect(ids(ask(store, { query: "memo day" }))).toEqual([]);
+
+  const sourceId = "chat";
+  store.sources.insert(sampleSource({ sourceId, userTitle: "Attic plans" }));
+  const title = sampleChunk({
+    sourceId,
+    ordinal: 0,
+    content: "会话「hi」",
+    anchor: { unit: "header" },
+  });
+  const turn = sampleChunk({ sourceId, ordinal: 1, content: "我: a desk under the roof" });
+  store.chunks.insertMany([title, turn]);
+  expect(ids(ask(store, { query: "attic plans" }))).toEqual([turn.chunkId]);
+
+  const said = remember(store, { ...FACT, name: "Cello", description: "a voice memo each Sunday" });
+  expect(ids(ask(store, { query: "voice memo Sunday" }))).not.toContain(chunkId);
+  expect(ids(ask(store, { query: "voice memo Sunday" }))).toContain(said.memoryId);
 });

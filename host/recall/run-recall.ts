@@ -7,7 +7,15 @@ import { coverageOf } from "./coverage.ts";
 import { expandByDictionary } from "./dictionary-expansion.ts";
 import { Findings } from "./findings.ts";
 import { namedInQuestion } from "./named-in-question.ts";
-import { datedNote, datesNote, notesFor, OUT_OF_TIME, semanticNote, tasksNote } from "./notes.ts";
+import {
+  datedNote,
+  datesNote,
+  fileNamesNote,
+  notesFor,
+  OUT_OF_TIME,
+  semanticNote,
+  tasksNote,
+} from "./notes.ts";
 import { askedTime } from "./occurred-within.ts";
 import { pickBest } from "./pick-best.ts";
 import type { RecallEnvironment, RecallRequest, SemanticRecallResult } from "./request.ts";
@@ -53,6 +61,7 @@ export function runRecall(
   findings.addMentioned([...namedInQuestion(store, query), ...dictionary.meant]);
   if (semantic) findings.addSimilar(semantic.candidates);
   findings.addWorded();
+  const called = findings.addRecords();
   if (time) findings.addDated(time);
 
   const picked = pickBest(findings.ranked(), terms, request);
@@ -69,6 +78,7 @@ export function runRecall(
     coverage,
     notes: [
       ...dictionary.notes,
+      ...fileNamesNote(called),
       ...notesFor(picked, coverage.unfinishedSourcesInScope, terms.length),
       ...(findings.isOutOfTime ? [OUT_OF_TIME] : []),
       ...picked.leftOut,

@@ -118,6 +118,16 @@ export class SqliteSourceStore {
     return { sourceIds: [...new Set([...titledIds, ...wordedIds])], isPartial: isOutOfTime };
   }
 
+  /** The newest sources that have each of these texts in a title or the file name. */
+  called(texts: readonly string[], limit: number): SourceRecord[] {
+    const names = "concat_ws(' ', user_title, generated_title, original_filename)";
+    const isCalled = texts.map((_, index) => holdsText(names, `text${index}`)).join(" AND ");
+    return SOURCES.select(this.#db, `WHERE ${isCalled} ORDER BY captured_at DESC LIMIT @limit`, {
+      limit,
+      ...Object.assign({}, ...texts.map((text, index) => anyCase(`text${index}`, text))),
+    });
+  }
+
   #withChunksMatching(terms: readonly string[]): { sourceId: string }[] {
     const expression = buildMatchExpression(terms);
     if (expression === null) return [];

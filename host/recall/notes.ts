@@ -72,7 +72,9 @@ export function tasksNote(store: SqliteStoreImpl, hits: readonly MemoryHit[]): s
   const events = store.memory.getMany(hits.flatMap(({ type, id }) => (type === "event" ? id : [])));
   const tasks = [...events.values()].flatMap(({ title, dueAt, actionStatus }) => {
     if (!dueAt && !actionStatus) return [];
-    const due = dueAt ? `${localDay(dueAt) ?? dueAt} 到期,` : "";
+    // Of a month, no day is known.
+    const day = dueAt && dueAt.length >= 10 ? localDay(dueAt) : null;
+    const due = dueAt ? `${day ?? dueAt} 到期,` : "";
     return `「${title}」${due}${actionStatus ? ACTION_STATES[actionStatus] : "不知是否完成"}`;
   });
   return tasks.length > 0 ? [`任务:${tasks.join(";")}`] : [];

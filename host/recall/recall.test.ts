@@ -393,6 +393,11 @@ test("what is due is found by its day, and a paid bill passes for no open task",
   const notes = answer.meta.notes.join();
   expect(notes).toContain("「Pay the rent」2026-03-05 到期,待办");
   expect(notes).toContain("「Power bill」2026-03-04 到期,已完成");
+
+  add({ title: "Sell the car", dueAt: "2026-04", actionStatus: "pending" });
+  expect(ask(store, { query: "sell car" }).meta.notes).toContain(
+    "任务:「Sell the car」2026-04 到期,待办",
+  );
 });
 
 test("a memory of similar meaning counts while its passage is the one that was indexed", () => {

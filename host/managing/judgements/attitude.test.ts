@@ -90,11 +90,13 @@ test("the same view of another record, and an earlier attitude, end together wit
     recordAttitude(store, { targetKind: "node", targetId: memory!.memoryId, ...fields }).result;
   const { nodeId } = judge(first, { stance: "endorsed" });
   judge(second, { stance: "opposed", otherIds: [first!.memoryId, nodeId] });
-  const ended = [first!.memoryId, second!.memoryId, nodeId].map((id) => {
+  const third = remember(store, { ...TOMATOES, assertedBy: "user", stance: "endorsed" });
+  judge(second, { stance: "opposed", otherIds: [third.memoryId] });
+  const ended = [first!.memoryId, second!.memoryId, nodeId, third.memoryId].map((id) => {
     const [claim] = projectClaims(store.contributions.listByMemory("node", id), []);
     return claim!.isOutdated;
   });
-  expect(ended).toEqual([true, true, true]);
+  expect(ended).toEqual([true, true, true, true]);
 });
 
 test("an attitude follows when what it is about gets another name, or loses a blacked-out one", () => {
@@ -112,9 +114,13 @@ test("an attitude follows when what it is about gets another name, or loses a bl
   };
   redactSpan(store, { kind: "chunk", id: chunkId, start: 0, end: 3 });
   expect(attitude().join()).not.toContain("Tim");
-  const patch = { name: "He owes me money" };
-  applyUserOperation(store, { nodeId: memoryId, operation: "correct", patch, reason: "" });
+  const rename = (id: string, name: string) =>
+    applyUserOperation(store, { nodeId: id, operation: "correct", patch: { name }, reason: "" });
+  rename(memoryId, "He owes me money");
   expect(attitude()).toEqual(["认同:He owes me money", "用户对「He owes me money」表示认同"]);
+  rename(nodeId, "Debts: never again");
+  rename(memoryId, "She owes me money");
+  expect(attitude()[0]).toBe("Debts: never again");
 });
 
 test("an attitude to an attitude leads to what both are about", () => {

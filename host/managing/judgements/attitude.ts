@@ -71,6 +71,8 @@ export function recordAttitude(
     const target = findMemory(store, targetKind, targetId);
     if (!target) throw new ManagementRefusal(`态度操作:目标不存在 ${targetId}`);
     refuseAttitude(store, target);
+    // Also where the attitude stays: the user may have told something else in a record since.
+    for (const id of [targetId, ...otherIds]) endContraryViews(store, id, stance, since, changes);
     const key = attitudeKey(targetKind, targetId);
     const current = store.settings.get(key) as CurrentAttitude | null;
     const previous = current && findMemory(store, "node", current.nodeId);
@@ -90,7 +92,6 @@ export function recordAttitude(
       afterState: { stance, target: targetId },
       threadId,
     });
-    for (const id of [targetId, ...otherIds]) endContraryViews(store, id, stance, since, changes);
     const transition = previous ? "evolution" : "explicit_stance";
     const opinion: Partial<Assertion> = {
       ...opinionAbout(target, stance, reason),

@@ -47,7 +47,8 @@ export function retitleAttitudes(
   for (const { contribId, assertion } of attitudes.flatMap((nodeId) =>
     store.contributions.listByMemory("node", nodeId),
   )) {
-    const { name, description } = assertion;
+    const { name, description, attributes } = assertion;
+    if (!attributes?.attitudeTarget) continue; // The user has reworded the attitude itself.
     // The name is cut off, and begins with the stance. A description quotes the title, or is the user's own reason.
     const label = name && /^[^:]+: ?/.exec(name)?.[0];
     const requoted = description

@@ -31,7 +31,7 @@ async function preview(name: string, content: string | Uint8Array): Promise<unkn
 
 const hex = (bytes: string) => Uint8Array.fromHex(bytes);
 const gb18030 = hex("c4e3bac30d0a61");
-/** What a browser has printed: "行政部门", and three lines in Arabic, Hebrew and English. */
+/** What a browser has printed: "行政部门", and lines in Arabic, Hebrew and English. */
 const [printedPage, printedFromRight] = ["page", "right-to-left"].map((name) =>
   readFileSync(new URL(`../../../test/samples/printed-${name}.pdf`, import.meta.url)),
 );
@@ -132,7 +132,7 @@ test.each<[string, string | Uint8Array, string, string, string]>([
     "rtl.pdf",
     printedFromRight!,
     "rtl",
-    "باعت ليلى 120 كوبًا (خزف) إلى Blue Kettle Ltd في 9:30.\nדנה לוי מכרה 120 ספלים.\nSold by ليلى (in 2024).",
+    'باعت ليلى 120 كوبًا (خزف) إلى Blue Kettle Ltd في 9:30.\nדנה לוי מכרה 120 ספלים.\nדוא"ל: dana@example.org\nSold by ليلى (in 2024).',
     "plain_text",
   ],
   ["form.pdf", filledForm, "form", "Name: Ada\nAge:\n42, 43\nsee over", "plain_text"],

@@ -12,18 +12,35 @@ const PRINTED_FORMS = /[\uFB1D-\uFDFF\uFE70-\uFEFC]/g;
 /** Whether a piece holds only signs for vowels, which are printed above or below a letter. */
 export const isAboveLetter = ({ str }: TextItem) => /^\p{M}+$/u.test(str);
 
+type Edges = { left: number; right: number };
+
+/** How far to both sides the text of a line or page reaches. */
+export function edgesOf(items: readonly TextItem[]): Edges {
+  const edges = { left: Infinity, right: -Infinity };
+  for (const { str, width, transform } of items) {
+    if (!str.trim()) continue;
+    edges.left = Math.min(edges.left, transform[4]);
+    edges.right = Math.max(edges.right, transform[4] + width);
+  }
+  return edges;
+}
+
 /**
  * The pieces of one line as they are read. Browsers write Arabic and Hebrew from the left, and every program
  * leaves out some blanks there.
  */
-export function lineText(items: readonly TextItem[]): string {
+export function lineText(items: readonly TextItem[], page: Edges): string {
   const text = items.map(({ str }) => str).join("");
   const backwards = text.match(RIGHT_TO_LEFT)?.length ?? 0;
   if (backwards === 0) return text;
   const isMostlyLatin = text.match(LETTERS)!.length > 2 * backwards;
+  const line = edgesOf(items);
+  const [indent, rest] = [line.left - page.left, page.right - line.right];
+  // An address or a product's name can be longer than the words before it, but such a line stands at the right.
+  const isAtRight = indent - rest > Math.max(...items.map(({ height }) => height));
   const seen = asSeen(items);
   // The rules that put characters into their places lead back, too.
-  const levels = bidi.getEmbeddingLevels(seen, isMostlyLatin ? "ltr" : "rtl");
+  const levels = bidi.getEmbeddingLevels(seen, isMostlyLatin && !isAtRight ? "ltr" : "rtl");
   return bidi
     .getReorderedString(seen, levels)
     .replace(PRINTED_FORMS, (letter) => letter.normalize("NFKC"));

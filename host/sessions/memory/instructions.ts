@@ -27,9 +27,9 @@ export const WANTED = new RegExp(
   "i",
 );
 
-/** Whether a first line only asks to save what follows. "Please remember Ada's sizes:" is part of the text. */
+/** Whether a first line only asks to save what follows: not "Please remember Ada's sizes:", nor the heading "Store:". */
 export const onlyAsks = (line: string): boolean =>
-  /[存记]|沉淀|整理|save|store|remember/i.test(line) &&
+  /存|记[住下一进到]|沉淀|整理后|(?:save|store|remember) /i.test(line) &&
   /^(?:[请把将存的后到进入里]|帮我|麻烦|保存|沉淀|记忆|记[住下]?来?|整理|一下|下面|以下|这[些段]|内容|资料|要点|please|save|store|remember|this|these|the|following|\s)+[:：]$/i.test(
     line,
   );
@@ -38,6 +38,6 @@ export const onlyAsks = (line: string): boolean =>
 export const asksToSkip = (paragraph: string): boolean =>
   paragraph.length <= 40 &&
   !paragraph.includes("\n") &&
-  (/^请?(?:只|直接)回复/.test(paragraph) ||
+  (/^请?只回复/.test(paragraph) ||
     (/^(?:(?:上面)?[这本][句条行段]|以上指令)/.test(paragraph) &&
       paragraph.search(FORBIDDEN) >= 0));

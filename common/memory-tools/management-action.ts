@@ -102,7 +102,11 @@ export const MemoryManagementAction = z.discriminatedUnion("type", [
     memberIds: z.array(text).optional().describe("拆分出去的成员。"),
   }),
   z.object({
-    type: z.literal("reference").describe("处理一条支持或反驳关系：移除、掉转方向、恢复。"),
+    type: z
+      .literal("reference")
+      .describe(
+        "处理一条支持或反驳关系：移除（remove）、把支持改为反驳或反过来（flip）、恢复（restore）。",
+      ),
     edgeId: id.describe("get_node 的 related 里有。"),
     operation: z.enum(["remove", "flip", "restore"]),
   }),

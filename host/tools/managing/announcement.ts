@@ -66,7 +66,8 @@ export class Names {
     const known = this.#reader ? titled.map(knownTitles(this.#reader, titled)) : titled;
     return known.map(({ sourceId, sourceTitle }) => {
       if (!sources.has(sourceId)) return texts.gone;
-      return texts.record(shortenTitle(oneLine(sourceTitle ?? texts.untitled), LONGEST_NAME));
+      if (sourceTitle === null) return texts.withheld;
+      return texts.record(shortenTitle(oneLine(sourceTitle), LONGEST_NAME));
     });
   }
 

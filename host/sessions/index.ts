@@ -43,12 +43,7 @@ export {
   type RunRequest,
   type SessionSink,
 } from "./provider.ts";
-export {
-  memoryRefsOf,
-  memoryToolBaseName,
-  parseMemoryToolOutput,
-  readsMemory,
-} from "./memory/memory-refs.ts";
+export { memoryRefsOf, parseMemoryToolOutput, readsMemory } from "./memory/memory-refs.ts";
 export { childEnv, inOwnFolder, PARENT_SESSION_ENV_KEYS } from "./programs/child-environment.ts";
 export { detectCli, run, whichAll, type DetectOptions } from "./programs/detect-cli.ts";
 export { isCmdWrapper, launchOf, spawnCli, type LaunchForm } from "./programs/launch.ts";

@@ -1,22 +1,11 @@
 import type { MemoryRef, MemoryRefs } from "#harness";
-import {
-  MEMORY_TOOL_NAMES,
-  MEMORY_TOOLS,
-  type MemoryToolContract,
-  type ShownMemories,
-} from "#memory-tools";
+import { MEMORY_TOOLS, type MemoryToolContract, type ShownMemories } from "#memory-tools";
 import { isObject, parseObject } from "#text";
-
-/** The own name of a memory tool, which coding agents see behind a prefix. Other tools keep theirs. */
-export const memoryToolBaseName = (tool: string): string =>
-  MEMORY_TOOL_NAMES.find(
-    (name) => tool === name || tool.endsWith(`__${name}`) || tool.endsWith(`/${name}`),
-  ) ?? tool;
-
-const contracts: Record<string, MemoryToolContract | undefined> = MEMORY_TOOLS;
+import { ownToolNamed } from "#tools";
 
 function shownBy(tool: string): ShownMemories | null {
-  const contract = contracts[memoryToolBaseName(tool)];
+  const name = ownToolNamed(tool);
+  const contract: MemoryToolContract | undefined = name && MEMORY_TOOLS[name];
   return contract?.access === "read" ? contract.shows : null;
 }
 

@@ -2,6 +2,7 @@ import type { Assertion, ContributionRecord } from "#store";
 import { isOpinionKind } from "#vocabulary";
 import type { PlacedAsset } from "./assets.ts";
 import { union } from "./saying.ts";
+import type { RunPublication } from "./run-publication.ts";
 import type { WindowPublication } from "./window-publication.ts";
 
 /**
@@ -16,11 +17,15 @@ export function linkStatements(window: WindowPublication, placed: readonly Place
     const events = (asset.eventRefs ?? []).map((reference) => run.eventOf(reference));
     const otherNode = (...nodeIds: (string | null | undefined)[]) =>
       nodeIds.find((nodeId) => nodeId && nodeId !== memoryId) ?? null;
-    const replacesOwnView = endEarlierViews(window, contribution, run.nodeOf(asset.supersedesRef));
+    const { inRun, earlier } = viewsGivenUp(run, contribution, run.nodeOf(asset.supersedesRef));
+    for (const each of inRun) window.revise(each, { ...each.assertion, validTo: window.at });
+    const givenUp = earlier.map(({ contribId }) => contribId);
     const linked: Assertion = {
       ...assertion,
       // A view to which its holder returns has no end any more.
-      ...(replacesOwnView && assertion.validTo && { validTo: null }),
+      ...(inRun.length > 0 && assertion.validTo && { validTo: null }),
+      // These end when the run has succeeded.
+      ...(givenUp.length > 0 && { attributes: { ...assertion.attributes, givenUp } }),
       assertedEntityId: run.entityOf(asset.assertedRef) ?? assertion.assertedEntityId ?? null,
       aboutEntityIds: union(
         assertion.aboutEntityIds,
@@ -38,21 +43,22 @@ export function linkStatements(window: WindowPublication, placed: readonly Place
 }
 
 /**
- * Ends the views that their holder gives up later in the record, or in a later part of the conversation: "I'll
- * outsource it … no, I won't after all." Old and new view may belong to one node. Returns whether any has ended.
+ * The views that their holder gives up in the rest of the record, or in a later part of the conversation: "I'll
+ * outsource it … no, I won't after all." Old and new view may belong to one node.
  */
-function endEarlierViews(
-  window: WindowPublication,
+function viewsGivenUp(
+  { statements, before }: RunPublication,
   { memoryId, assertion: view }: ContributionRecord,
   supersededId: string | null,
-): boolean {
-  if (!supersededId || !isOpinionKind(view.kind ?? "")) return false;
-  const { statements, before } = window.run;
-  const ended = [...before.statementsOn(supersededId), ...statements.onNode(supersededId).all]
-    .map((earlier) => ({ earlier, said: earlier.assertion }))
-    .filter(({ said }) => said.assertedBy === view.assertedBy && !said.validTo)
-    .filter(({ said }) => (said.assertedName ?? null) === (view.assertedName ?? null))
-    .filter(({ said }) => supersededId !== memoryId || said.stance !== view.stance);
-  for (const { earlier, said } of ended) window.revise(earlier, { ...said, validTo: window.at });
-  return ended.length > 0;
+): { inRun: ContributionRecord[]; earlier: ContributionRecord[] } {
+  if (!supersededId || !isOpinionKind(view.kind ?? "")) return { inRun: [], earlier: [] };
+  const isGivenUp = ({ assertion: said }: ContributionRecord) =>
+    !said.validTo &&
+    said.assertedBy === view.assertedBy &&
+    (said.assertedName ?? null) === (view.assertedName ?? null) &&
+    (supersededId !== memoryId || said.stance !== view.stance);
+  return {
+    inRun: statements.onNode(supersededId).all.filter(isGivenUp),
+    earlier: before.statementsOn(supersededId).filter(isGivenUp),
+  };
 }

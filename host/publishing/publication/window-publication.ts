@@ -128,11 +128,11 @@ export class WindowPublication {
     return evidenceIds;
   }
 
-  /** Changes what a contribution says. */
+  /** Changes what a contribution of the run says. */
   revise(contribution: ContributionRecord, assertion: Assertion): void {
     contribution.assertion = assertion;
     this.run.store.contributions.updateAssertion(contribution.contribId, assertion, this.at);
-    if (contribution.runId === this.run.run.runId) this.run.remember(contribution);
+    this.run.remember(contribution);
     this.run.touch(contribution, this.reason);
   }
 

@@ -49,9 +49,21 @@ export function activateRun(
   const provisional = store.contributions.listByRun(runId, ["provisional"]);
   store.contributions.setStatus(idsOf(provisional), "active", nowIso());
   const memories = store.contributions.memoryIdsByRun(runId);
-  if (run.kind !== "increment") memories.push(...retireReplaced(store, run, changes));
+  if (run.kind === "increment") memories.push(...endGivenUp(store, provisional));
+  else memories.push(...retireReplaced(store, run, changes));
   reprojectMany(store, memories, `activate:${runId}`, changes);
   changes.add({ sourceIds: [sourceId] });
+}
+
+/** Ends the views of a conversation's earlier parts that their holder has given up since; returns their memories. */
+function endGivenUp(store: SqliteStoreImpl, said: readonly ContributionRecord[]): MemoryRef[] {
+  const at = nowIso();
+  const ids = said.flatMap(({ assertion }) => (assertion.attributes?.givenUp ?? []) as string[]);
+  const views = ids.flatMap((contribId) => store.contributions.get(contribId) ?? []);
+  for (const { contribId, assertion } of views) {
+    store.contributions.updateAssertion(contribId, { ...assertion, validTo: at }, at);
+  }
+  return views.map(({ memoryKind, memoryId }) => ({ memoryKind, memoryId }));
 }
 
 /** Retires what earlier runs extracted from text that this run has read whole; returns its memories. */

@@ -10,7 +10,7 @@ export const nameMessages = defineMessages(
     quoted: (name: string) => `「${nest(name, { "「": "『", "」": "』" })}」`,
     gone: "（已不存在）",
     withheld: "（此处不写名称）",
-    from: (titles: string) => `（出自 ${titles}）`,
+    from: (titles: string) => `（出自${titles}）`,
     record: (title: string) => `《${nest(title, { "《": "〈", "》": "〉" })}》`,
     untitled: "未命名记录",
   },

@@ -76,7 +76,7 @@ export function Json({ label, value }: JsonProps) {
           <pre
             // Long values scroll, by keyboard too.
             tabIndex={0}
-            className="focus-ring max-h-55 overflow-y-auto rounded-card bg-ink/5 px-3 py-2 font-mono text-[11.5px] leading-[1.6] break-all whitespace-pre-wrap text-paper"
+            className="focus-ring max-h-55 overflow-y-auto rounded-card bg-ink/5 px-3 py-2 font-mono text-[11.5px] leading-[1.6] wrap-anywhere whitespace-pre-wrap text-paper"
           >
             {revealMarks(text)}
           </pre>

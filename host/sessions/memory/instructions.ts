@@ -34,10 +34,10 @@ export const onlyAsks = (line: string): boolean =>
     line,
   );
 
+const SKIPPING = new RegExp(
+  `^(?:请?只回复|(?:(?:上面)?[这本][句条行段][话字]?|以上指令)(?:${FORBIDDEN_ZH}))`,
+);
+
 /** Whether a last paragraph only says not to save itself, or how to answer. */
 export const asksToSkip = (paragraph: string): boolean =>
-  paragraph.length <= 40 &&
-  !paragraph.includes("\n") &&
-  (/^请?只回复/.test(paragraph) ||
-    (/^(?:(?:上面)?[这本][句条行段]|以上指令)/.test(paragraph) &&
-      paragraph.search(FORBIDDEN) >= 0));
+  paragraph.length <= 40 && !paragraph.includes("\n") && SKIPPING.test(paragraph);

@@ -148,6 +148,13 @@ test("a vendor's refusal is answered with one compaction, and a second fails the
   await say("Go on");
   expect(compactions()).toMatchObject([{ summary: "Two facts." }]);
   expect(chats.log(chat).at(-1)).toMatch(/^run\/failed/);
+  expect((await notices()).at(-1)).toContain("请压缩对话");
+});
+
+test("a first question that is too long for the model fails with the vendor's words", async () => {
+  vendor.answer(fail(400, "4096 is greater than the context length. Load the model with more."));
+  await say("Hello");
+  expect((await notices()).at(-1)).toMatch(/^“.*Load the model with more\.”$/);
 });
 
 test.for<[string, Script[], RegExp]>([

@@ -7,6 +7,7 @@ import {
   type Context,
   type Model,
   type ModelCallResult,
+  type ProviderErrorInfo,
   type Usage,
 } from "#models";
 import type { SessionSink } from "#sessions";
@@ -80,7 +81,11 @@ export async function runLoop(run: Run, deps: LoopDeps): Promise<void> {
     if (outcome === "aborted" || signal.aborted) return;
     if (typeof outcome === "object") {
       const compacted = mayCompact && (await deps.onOverflow());
-      if (!compacted && !signal.aborted) throw new Error(outcome.overflow);
+      if (!compacted && !signal.aborted) {
+        const { category, message, summary } = outcome.overflow;
+        // Where nothing could be shortened, the vendor's words tell what to do: a server's context may be tiny.
+        throw new Error(mayCompact ? `“${summary}”` : `${category}: ${message}`);
+      }
       mayCompact = false;
       continue;
     }
@@ -111,7 +116,13 @@ export async function runLoop(run: Run, deps: LoopDeps): Promise<void> {
   }
 }
 
-type TurnOutcome = "aborted" | "empty" | "cut-off" | "continue" | "final" | { overflow: string };
+type TurnOutcome =
+  | "aborted"
+  | "empty"
+  | "cut-off"
+  | "continue"
+  | "final"
+  | { overflow: ProviderErrorInfo };
 
 /** One call of the model, with the tool calls that it asks for. */
 async function turn(
@@ -140,7 +151,7 @@ async function turn(
     }
     if (error) {
       log.fail(message);
-      if (error.category === "context_overflow") return { overflow: error.message };
+      if (error.category === "context_overflow") return { overflow: error };
       throw new Error(error.message);
     }
 

@@ -5,11 +5,6 @@ export function normalizeAssetName(text: string): string {
   return text.normalize("NFKC").replace(/\s+/g, "").toLowerCase();
 }
 
-/** The numbers in a name: however alike two names are, what grew in 2024 is not what grew in 2025. */
-export function numbersIn(name: string): string {
-  return name.match(/\d+/g)?.toSorted().join() ?? "";
-}
-
 /** The metadata of an assertion, from a model's answer or from a stored contribution. */
 export interface Assertion {
   assetClass: string;

@@ -20,7 +20,6 @@ export {
   assertionCompatible,
   assertionKey,
   normalizeAssetName,
-  numbersIn,
   type Assertion,
 } from "./compare.ts";
 export { consolidateAssetResult, mergeInto } from "./consolidate.ts";

@@ -1,4 +1,3 @@
-import { numbersIn } from "#model-results";
 import type { ContributionRecord, MemoryRef, SqliteStoreImpl } from "#store";
 import { normalizeForMatch } from "#text";
 import { commonWords, wordsOf } from "../common-words.ts";
@@ -69,6 +68,11 @@ function frameOf(said: Said): string {
   const { assetClass, kind } = said.assertion;
   const event = { ...said.assertion, title: "", subjectKind: "unknown", subjectId: null } as const;
   return [said.memoryKind, assetClass, kind, eventKeyOf(event), numbersIn(nameOf(said))].join("|");
+}
+
+/** The numbers in a name: however alike two names are, what grew in 2024 is not what grew in 2025. */
+function numbersIn(name: string): string {
+  return name.match(/\d+/g)?.toSorted().join() ?? "";
 }
 
 function shareWords(some: readonly string[], others: readonly string[]): boolean {

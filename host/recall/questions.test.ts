@@ -38,7 +38,10 @@ const NOTES = {
   holiday: "Time off: 3 to 14 August.",
   series: "Jonas wants to watch The Last of Us with me.",
   boiler: "Turn off the boiler.",
-  // It shares only words with the question about the umbrella that say nothing.
+  eggs: "No eggs for Felix.",
+  // These share only words with a question that say nothing.
+  kettle: "The kettle doesn't boil.",
+  viewing: "They're back in June.",
   early: "Last week we put the chairs out early.",
 };
 
@@ -89,6 +92,10 @@ const QUESTIONS: Record<string, keyof typeof NOTES | null> = {
   "Next.js": "nextjs",
   "Who is Adam?": "adam",
   "What did the doctor say?": null,
+  "Who doesn't eat eggs?": "eggs",
+  "What if they're allergic to eggs?": "adam",
+  "Who isn't vaccinated?": null,
+  "Why doesn't Ines ring?": null,
 };
 
 test("short questions find their note, and none that only shares what joins their words", () => {

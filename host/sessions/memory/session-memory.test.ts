@@ -6,6 +6,8 @@ import type { MemoryChangedEvent } from "#memory";
 import type { MemoryAnswerNotice } from "#tools";
 import { openSessions } from "#test/session-harness";
 import type { ScriptedRun } from "#test/scripted-agent";
+import { Conversation } from "./conversation.ts";
+import { buildSessionAuth } from "./session-auth.ts";
 
 let chats: Awaited<ReturnType<typeof openSessions>>;
 beforeEach(async () => {
@@ -237,6 +239,30 @@ test("the user's consent holds for the call it was given for, however it is writ
   await chats.manager.decide(id, "a3" as never, { behavior: "allow", scope: "session" });
   expect(isAllowed({ other: 1 })).toBe("granted");
   expect(auth.hasAuthorization({ tool: "manage_memory", input: {} })).toBe("none");
+});
+
+test.each([
+  ["kestrilon", "full-access", "none", "none"],
+  ["claude", "default", "none", "none"],
+  ["claude", "auto", "auto", "none"],
+  ["claude", "bypassPermissions", "auto", "auto"],
+  ["codex", "auto", "none", "none"],
+  ["codex", "full-access", "auto", "auto"],
+])("%s in the mode %s: the leave to change a memory is %s, to delete records %s", (...row) => {
+  const [provider, modeId, ...verdicts] = row;
+  const auth = buildSessionAuth(
+    { header: () => ({ provider, modeId }) } as never,
+    new Conversation(),
+  );
+  const said = { userMessageId: "m", userQuote: "Do it" };
+  const deletion = { sourceIds: ["s"], mode: "cascade", previewToken: "t" };
+  const actions = [
+    { type: "edit_node", nodeId: "n", name: "Tea" },
+    { type: "delete_sources", ...deletion },
+  ];
+  const verdictOn = (action: object) =>
+    auth.hasAuthorization({ tool: "manage_memory", input: { ...said, action } });
+  expect(actions.map(verdictOn)).toEqual(verdicts);
 });
 
 test("the memory tools know the chat by its token, as it is at each call", async () => {

@@ -46,10 +46,14 @@ export interface NewEndpoint {
   apiKey: string;
 }
 
-/** Ollama and its like name no path when they tell their address, and don't answer without this one. */
+/**
+ * Ollama and its like, which speak plain HTTP, name no path when they tell their address, and don't answer without
+ * this one. Vendors have theirs where they say.
+ */
 function withPath(address: string): string {
   const url = new URL(address);
-  return url.pathname === "/" ? new URL("/v1", url).href : address;
+  const isAtHome = url.protocol === "http:" && url.pathname === "/";
+  return isAtHome ? new URL("/v1", url).href : address;
 }
 
 function newEndpointId(): string {

@@ -26,7 +26,7 @@ function read(request: VendorRequest): object {
   if (says("I hate tomatoes")) assets.push(view("I hate tomatoes"));
   if (says("I like tomatoes now")) {
     // A later part of a conversation is told by which reference the earlier view is known.
-    const [, supersedesRef] = /Tomatoes\(preference\)\[(.+?)\]/.exec(request.text) ?? [];
+    const [, supersedesRef] = /Tomatoes\(preference,opposed\)\[(.+?)\]/.exec(request.text) ?? [];
     assets.push(view("I like tomatoes now", { supersedesRef }));
   }
   for (const quote of [

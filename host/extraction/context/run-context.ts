@@ -170,5 +170,5 @@ function viewsOf(store: SqliteStoreImpl, sourceId: string): PriorAsset[] {
   return ids
     .flatMap((id) => nodes.get(id) ?? [])
     .filter(({ callPolicy }) => callPolicy !== "restricted")
-    .map(({ nodeId, name, kind }) => ({ name, kind, ref: nodeId }));
+    .map(({ nodeId, name, kind, stance }) => ({ name, kind, stance, ref: nodeId }));
 }

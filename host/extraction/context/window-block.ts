@@ -11,7 +11,7 @@ const EVENT_CAP = 40;
 const TAIL_CAP = 800;
 
 /** What an earlier window brought; later ones point back to it by its reference. */
-export type PriorAsset = { name: string; kind: string; ref?: string };
+export type PriorAsset = { name: string; kind: string; stance?: string; ref?: string };
 
 /** What a window is told about the windows before it. */
 export type WindowBrief = {
@@ -57,8 +57,8 @@ export function windowContextBlock(brief: WindowBrief): string {
     .join("\n");
 }
 
-function assetLabel({ name, kind, ref }: PriorAsset): string {
-  return `${oneLine(name)}(${kind})${ref ? `[${ref}]` : ""}`;
+function assetLabel({ name, kind, stance, ref }: PriorAsset): string {
+  return `${oneLine(name)}(${kind}${stance ? `,${stance}` : ""})${ref ? `[${ref}]` : ""}`;
 }
 
 function summaryLines(summaries: readonly string[]): string[] {
@@ -95,7 +95,7 @@ export function sessionContextBlock(
     summary && `之前的摘要:${shorten(summary, SUMMARY_CAP, "…")}`,
     entities.length > 0 && `已识别的实体(沿用这些名字,不要重复新建):${entities.join("、")}`,
     views.length > 0 &&
-      `用户之前说过的观点(方括号里是引用号。用户在新增的轮次里改变了主意,就把新的观点单独写一条,supersedesRef 填旧观点的引用号):${views.map(assetLabel).join("、")}`,
+      `用户之前说过的观点(圆括号里是种类和 stance,方括号里是引用号。用户在新增的轮次里改变了主意,就把新的观点单独写一条,supersedesRef 填旧观点的引用号):${views.map(assetLabel).join("、")}`,
     "只整理新增的轮次;summary 也只概括新增的部分。",
   ]
     .filter(Boolean)

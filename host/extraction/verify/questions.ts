@@ -7,7 +7,7 @@ import { oneLine } from "#text";
 export type Questions = Record<string, VerifyQuestion>;
 
 export const POLICY_NOTE =
-  "Kestrilon 的抽取政策:只抽取可以复用的知识(概念、方法、主张、框架)、认知(观点、假设、洞见、反思、偏好、疑问)和实体(人、组织、项目、产品);流水账、寒暄、对前文的复述、常识和只在本段有意义的细节都不抽取。assertedBy 表示是谁说的:user 是用户本人,author 是资料作者,other_person 是别人,assistant 是助手。stance 表示说话人的态度:endorsed 认同,opposed 反对,undecided 未定,quoted 只是转述。上传的资料和别人的话一律是 author 或 other_person,stance 为 quoted,无论作者多么肯定,因为上传不等于用户认同;只有用户自己明确表达的立场才是 endorsed 或 opposed。";
+  "Kestrilon 的抽取政策:只抽取可以复用的知识(概念、方法、主张、框架)、认知(观点、假设、洞见、反思、偏好、疑问)和实体(人、组织、项目、产品);流水账、寒暄、对前文的复述、常识和只在本段有意义的细节都不抽取。assertedBy 表示是谁说的:user 是用户本人,author 是资料作者,other_person 是别人,assistant 是助手。stance 表示说话人的态度:endorsed 认同,opposed 反对,undecided 未定,quoted 只是转述;它和名称连起来读,名称「用外包」加 opposed 就是不用外包。上传的资料和别人的话一律是 author 或 other_person,stance 为 quoted,无论作者多么肯定,因为上传不等于用户认同;只有用户自己明确表达的立场才是 endorsed 或 opposed。";
 
 /** The dimensions whose "true" names a fault; in all others it says that the item is right. */
 const FAULTS = new Set(["unsupported", "contradicted", "duplicate", "contradiction"]);

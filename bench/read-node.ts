@@ -1,4 +1,4 @@
-// How long it takes to read one node with very many claims.
+// How long it takes to read one node with very many claims, which the user has corrected.
 // Run: npm run bench -- read-node [claims]
 import { buildNodeHit, hitContext } from "#access";
 import {
@@ -30,9 +30,16 @@ store.transaction(() => {
     });
     const { contribId, evidenceId } = evidence;
     const assertion = { evidenceIds: [evidenceId], description: `Something, number ${index}` };
-    store.contributions.insert(sampleContribution({ contribId, memoryId, sourceId, assertion }));
+    const anchors = Array.from({ length: 12 }, (_, passage) => `turn:${index + passage}`);
+    const said = { contribId, memoryId, sourceId, assertion, coverage: { anchors } };
+    store.contributions.insert(sampleContribution(said));
     store.evidence.insertMany([evidence]);
   }
+  const correction = { description: "Something else", fields: ["description"] };
+  const later = { createdAt: new Date(Date.now() + 1000).toISOString() };
+  store.contributions.insert(
+    sampleContribution({ memoryId, origin: "user", assertion: correction, ...later }),
+  );
 });
 
 for (const external of [false, true, false]) {

@@ -116,6 +116,13 @@ describe.each(Object.keys(COMMANDS) as Agent[])("%s", (agent) => {
     expect((await chat.decide()).detail).toContain(right.title);
     expect(await chat.end()).toMatchObject({ status: "completed" });
     expect(await records()).toMatchObject([{ title: wrong.title }]);
+
+    // Where the agent may only read, no yes would change anything: nobody is asked.
+    const reading = await library.chat(agent === "claude" ? "plan" : "read-only");
+    vendor.answer(edit, "I may not.");
+    expect(await reading.say(userQuote)).toMatchObject({ status: "completed" });
+    expect(await reading.items("approval")).toEqual([]);
+    expect(conversationOf(vendor.requests.at(-1)!)).toContain("只读权限");
   });
 
   test("is steered, stopped and queued for, and goes on after a restart", async () => {

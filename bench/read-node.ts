@@ -35,7 +35,7 @@ store.transaction(() => {
     store.contributions.insert(sampleContribution(said));
     store.evidence.insertMany([evidence]);
   }
-  const correction = { description: "Something else", fields: ["description"] };
+  const correction = { evidenceIds: [], description: "Something else", fields: ["description"] };
   const later = { createdAt: new Date(Date.now() + 1000).toISOString() };
   store.contributions.insert(
     sampleContribution({ memoryId, origin: "user", assertion: correction, ...later }),

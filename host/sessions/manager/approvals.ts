@@ -1,6 +1,6 @@
 import type { ApprovalDecision, ApprovalId, ApprovalItem, ApprovalRequest } from "#harness";
 import { MEMORY_TOOLS, toolAllowedFor } from "#memory-tools";
-import { ownToolNamed } from "#tools";
+import { memoryToolBaseName } from "#tools";
 import { refusal } from "../errors.ts";
 import type { LiveSession } from "./live-session.ts";
 import { append } from "./log-writer.ts";
@@ -67,7 +67,7 @@ export function isAllowedForSession(live: LiveSession, request: ApprovalRequest)
 
 /** Whether the mode lets the agent use this tool of the memory. Where it doesn't, the memory refuses the call itself. */
 export function isWithinMode({ memory }: LiveSession, { kind, name }: ApprovalRequest): boolean {
-  const tool = kind === "tool" && ownToolNamed(name);
+  const tool = kind === "tool" && memoryToolBaseName(name);
   return !tool || toolAllowedFor(MEMORY_TOOLS[tool].access, memory.auth.scopes());
 }
 

@@ -1,7 +1,7 @@
 import { readFileSync, realpathSync, statSync } from "node:fs";
 import { extname, resolve } from "node:path";
 import type { SessionEvent } from "#harness";
-import { ownToolNamed, type MemoryAnswerNotice, type MemoryReadSet } from "#tools";
+import { memoryToolBaseName, type MemoryAnswerNotice, type MemoryReadSet } from "#tools";
 import { pathWithin } from "../real-path.ts";
 import type { RunEndEvent } from "./session-memory.ts";
 import { parseMemoryToolOutput } from "./memory-refs.ts";
@@ -60,7 +60,7 @@ function answerArtifacts(events: readonly SessionEvent[], cwd: string): string[]
   const reporting = new Set<string>();
   const texts = new Map<string, string>();
   for (const event of events) {
-    if (event.type === "tool/call" && ownToolNamed(event.name) === "report_output") {
+    if (event.type === "tool/call" && memoryToolBaseName(event.name) === "report_output") {
       reporting.add(event.callId);
     }
     if (event.type !== "tool/result" || event.isError || !reporting.has(event.callId)) continue;

@@ -9,7 +9,7 @@ import type {
 import { MEMORY_TOOLS, type MemoryToolName } from "#memory-tools";
 import { fingerprintOf } from "#store";
 import { shorten } from "#text";
-import { consentOf, ownToolNamed, type MemoryReadSet } from "#tools";
+import { consentOf, memoryToolBaseName, type MemoryReadSet } from "#tools";
 import { addRefs, emptyReadSet } from "./read-set.ts";
 
 export type UserMessageEvent = SessionEventOf<"message/user" | "steer">;
@@ -89,7 +89,7 @@ export class Conversation {
         break;
       case "approval/asked": {
         const { id, kind, name, input } = event.request;
-        const tool = kind === "tool" && ownToolNamed(name);
+        const tool = kind === "tool" && memoryToolBaseName(name);
         if (tool) this.#asked.set(id, { tool, call: callKey(tool, input) });
         break;
       }

@@ -1,10 +1,10 @@
 import type { MemoryRef, MemoryRefs } from "#harness";
 import { MEMORY_TOOLS, type MemoryToolContract, type ShownMemories } from "#memory-tools";
 import { isObject, parseObject } from "#text";
-import { ownToolNamed } from "#tools";
+import { memoryToolBaseName } from "#tools";
 
 function shownBy(tool: string): ShownMemories | null {
-  const name = ownToolNamed(tool);
+  const name = memoryToolBaseName(tool);
   const contract: MemoryToolContract | undefined = name && MEMORY_TOOLS[name];
   return contract?.access === "read" ? contract.shows : null;
 }

@@ -49,15 +49,17 @@ export function activateRun(
   const provisional = store.contributions.listByRun(runId, ["provisional"]);
   store.contributions.setStatus(idsOf(provisional), "active", nowIso());
   const memories = store.contributions.memoryIdsByRun(runId);
-  if (run.kind === "increment") memories.push(...endGivenUp(store, provisional));
+  if (run.kind === "increment") memories.push(...endGivenUp(store, runId));
   else memories.push(...retireReplaced(store, run, changes));
   reprojectMany(store, memories, `activate:${runId}`, changes);
   changes.add({ sourceIds: [sourceId] });
 }
 
 /** Ends the views of a conversation's earlier parts that their holder has given up since; returns their memories. */
-function endGivenUp(store: SqliteStoreImpl, said: readonly ContributionRecord[]): MemoryRef[] {
+function endGivenUp(store: SqliteStoreImpl, runId: string): MemoryRef[] {
   const at = nowIso();
+  // Also by statements that were folded into others meanwhile.
+  const said = store.contributions.listByRun(runId);
   const ids = said.flatMap(({ assertion }) => (assertion.attributes?.givenUp ?? []) as string[]);
   const views = ids.flatMap((contribId) => store.contributions.get(contribId) ?? []);
   for (const { contribId, assertion } of views) {

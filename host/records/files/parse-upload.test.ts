@@ -132,7 +132,7 @@ test.each<[string, string | Uint8Array, string, string, string]>([
     "rtl.pdf",
     printedFromRight!,
     "rtl",
-    'باعت ليلى 120 كوبًا (خزف) إلى Blue Kettle Ltd في 9:30.\nדנה לוי מכרה 120 ספלים.\nדוא"ל: dana@example.org\nSold by ليلى (in 2024).',
+    'باعت ليلى 120 كوبًا (خزف) إلى Blue Kettle Ltd في 9:30.\nדנה לוי מכרה 120 ספלים.\nדוא"ל: dana@example.org\nSold by ليلى (in 2024).\n\nBlue Kettle ליד\nCups and kettles',
     "plain_text",
   ],
   ["form.pdf", filledForm, "form", "Name: Ada\nAge:\n42, 43\nsee over", "plain_text"],

@@ -13,9 +13,19 @@ const PRINTED_FORMS = /[\uFB1D-\uFDFF\uFE70-\uFEFC]/g;
 export const isAboveLetter = ({ str }: TextItem) => /^\p{M}+$/u.test(str);
 
 type Edges = { left: number; right: number };
+export type PageShape = Edges & { isMostlyLatin: boolean };
+
+const textOf = (items: readonly TextItem[]) => items.map(({ str }) => str).join("");
+const countOf = (letters: RegExp, text: string) => text.match(letters)?.length ?? 0;
+const isMostlyLatin = (text: string) => countOf(LETTERS, text) > 2 * countOf(RIGHT_TO_LEFT, text);
+
+export const shapeOf = (items: readonly TextItem[]): PageShape => ({
+  ...edgesOf(items),
+  isMostlyLatin: isMostlyLatin(textOf(items)),
+});
 
 /** How far to both sides the text of a line or page reaches. */
-export function edgesOf(items: readonly TextItem[]): Edges {
+function edgesOf(items: readonly TextItem[]): Edges {
   const edges = { left: Infinity, right: -Infinity };
   for (const { str, width, transform } of items) {
     if (!str.trim()) continue;
@@ -29,18 +39,17 @@ export function edgesOf(items: readonly TextItem[]): Edges {
  * The pieces of one line as they are read. Browsers write Arabic and Hebrew from the left, and every program
  * leaves out some blanks there.
  */
-export function lineText(items: readonly TextItem[], page: Edges): string {
-  const text = items.map(({ str }) => str).join("");
-  const backwards = text.match(RIGHT_TO_LEFT)?.length ?? 0;
-  if (backwards === 0) return text;
-  const isMostlyLatin = text.match(LETTERS)!.length > 2 * backwards;
+export function lineText(items: readonly TextItem[], page: PageShape): string {
+  const text = textOf(items);
+  if (countOf(RIGHT_TO_LEFT, text) === 0) return text;
   const line = edgesOf(items);
   const [indent, rest] = [line.left - page.left, page.right - line.right];
-  // An address or a product's name can be longer than the words before it, but such a line stands at the right.
   const isAtRight = indent - rest > Math.max(...items.map(({ height }) => height));
+  // On a Hebrew page an address can be longer than the words before it, but such a line stands at the right.
+  const isFromLeft = isMostlyLatin(text) && (page.isMostlyLatin || !isAtRight);
   const seen = asSeen(items);
   // The rules that put characters into their places lead back, too.
-  const levels = bidi.getEmbeddingLevels(seen, isMostlyLatin && !isAtRight ? "ltr" : "rtl");
+  const levels = bidi.getEmbeddingLevels(seen, isFromLeft ? "ltr" : "rtl");
   return bidi
     .getReorderedString(seen, levels)
     .replace(PRINTED_FORMS, (letter) => letter.normalize("NFKC"));

@@ -63,7 +63,11 @@ test("records are deleted as the preview showed it, or not at all", async () => 
   const target = { sourceIds: [sourceId, sourceId], mode: "cascade" };
   const preview = async () => {
     const shown = await manage(context, "都删掉", { type: "preview_delete", ...target });
-    expect(shown).toMatchObject({ applied: false, result: { exclusiveNodes: [memoryId] } });
+    expect(shown).toMatchObject({
+      about: expect.stringMatching(/\n- 《未命名记录》 · 2026-03-01 \d\d:\d\d$/),
+      applied: false,
+      result: { exclusiveNodes: [memoryId] },
+    });
     return shown.result.previewToken;
   };
   const remove = (previewToken: unknown, changes = {}) =>

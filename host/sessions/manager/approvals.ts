@@ -1,6 +1,4 @@
 import type { ApprovalDecision, ApprovalId, ApprovalItem, ApprovalRequest } from "#harness";
-import { MEMORY_TOOLS, toolAllowedFor } from "#memory-tools";
-import { memoryToolBaseName } from "#tools";
 import { refusal } from "../errors.ts";
 import type { LiveSession } from "./live-session.ts";
 import { append } from "./log-writer.ts";
@@ -63,12 +61,6 @@ export function isAllowedForSession(live: LiveSession, request: ApprovalRequest)
       keyOf(item.request) === keyOf(request)
     );
   });
-}
-
-/** Whether the mode lets the agent use this tool of the memory. Where it doesn't, the memory refuses the call itself. */
-export function isWithinMode({ memory }: LiveSession, { kind, name }: ApprovalRequest): boolean {
-  const tool = kind === "tool" && memoryToolBaseName(name);
-  return !tool || toolAllowedFor(MEMORY_TOOLS[tool].access, memory.auth.scopes());
 }
 
 const keyOf = ({ rememberKey, name }: ApprovalRequest) => rememberKey ?? name;

@@ -225,20 +225,33 @@ function ask(run: ScriptedRun, id: string, name: string, input: unknown): void {
 test("the user's consent holds for the call it was given for, however it is written", async () => {
   const { id, run, auth } = await readingChat();
   const tool = "update_asset";
-  const input = { nodeId: "tea", operation: "restrict", reason: "no", patch: {} };
+  const input = { nodeId: "tea", operation: "restrict", reason: "I drink", patch: {} };
+  const other = { ...input, nodeId: "coffee" };
   const isAllowed = (asked: unknown) => auth.hasAuthorization({ tool, input: asked });
   ask(run, "a1", "mcp__kestrilon__update_asset", { surplus: 1, ...input });
   expect(isAllowed(input)).toBe("none");
   await chats.manager.decide(id, "a1" as never, { behavior: "allow", scope: "once" });
   expect(isAllowed({ ...input })).toBe("granted");
-  expect(isAllowed({ other: 1 })).toBe("none");
-  ask(run, "a2", "kestrilon/update_asset", { other: 1 });
+  expect(isAllowed(other)).toBe("none");
+  ask(run, "a2", "kestrilon/update_asset", other);
   await chats.manager.decide(id, "a2" as never, { behavior: "deny", scope: "once" });
-  expect(isAllowed({ other: 1 })).toBe("none");
-  ask(run, "a3", tool, {});
+  expect(isAllowed(other)).toBe("none");
+  ask(run, "a3", tool, { ...input, nodeId: "milk" });
   await chats.manager.decide(id, "a3" as never, { behavior: "allow", scope: "session" });
-  expect(isAllowed({ other: 1 })).toBe("granted");
+  expect(isAllowed(other)).toBe("granted");
   expect(auth.hasAuthorization({ tool: "manage_memory", input: {} })).toBe("none");
+});
+
+test.each([
+  ["that quotes what the user never said", { reason: "I hate tea" }],
+  ["with wrong input", { operation: "burn" }],
+])("nobody is asked about a call %s, and it gets no leave", async (_, wrong) => {
+  const { id, run, auth } = await readingChat();
+  const tool = "update_asset";
+  const input = { nodeId: "tea", operation: "restrict", reason: "I drink", patch: {}, ...wrong };
+  ask(run, "a1", tool, input);
+  expect(chats.log(id).filter((line) => line.startsWith("approval"))).toEqual([]);
+  expect(auth.hasAuthorization({ tool, input })).toBe("none");
 });
 
 test.each([

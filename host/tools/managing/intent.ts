@@ -11,12 +11,15 @@ export type VerifiedManagement = ManagementInput & {
   at: string;
 };
 
+/** Where the user speaks. */
+export type Speaking = Pick<MemoryToolContext, "session" | "runId">;
+
 /**
  * Refuses unless the user's current message really contains the words that the model quotes. What is
  * kept as proof comes from the session, never from the model.
  */
 export function verifyManagementMessage(
-  { session, runId }: MemoryToolContext,
+  { session, runId }: Speaking,
   tool: MemoryToolName,
   { userMessageId, userQuote }: { userMessageId: string; userQuote: string },
 ): VerifiedManagement {

@@ -3,7 +3,7 @@
 
 const STOP = "\\s.,;:!?，。；：！？、";
 
-const SAVING = `(?:保存|沉淀|入库|存(?![在放款货量折钱])|[记記](?![得性者忆账仇错混])|[写加放收][进入到][^${STOP}]{0,6}记忆)`;
+const SAVING = `(?:保存|沉淀|入库|[储儲]?存(?![在放款货量折钱])|[记記](?![得性者忆账仇错混])|[写加放收][进入到][^${STOP}]{0,6}记忆)`;
 const FORBIDDEN_ZH =
   `(?:先|暂时)?(?:不[要用必许准]|不需要|[别別勿]|无[需须]|暂不)[再先]?(?:帮我)?(?:把[^${STOP}]{0,20}?)?${SAVING}` +
   // A bare 不 forbids only at the end: 这个不存. Elsewhere it tells of a habit, as in 从来不存现金.
@@ -21,7 +21,7 @@ export const FORBIDDEN = new RegExp(`${FORBIDDEN_ZH}|${FORBIDDEN_EN}`, "gi");
 
 /** "Save this": not "I'll save it myself", nor "wait until I say save it". */
 export const WANTED = new RegExp(
-  `(?<!我[自会来说][^${STOP}]*)(?:保存|沉淀|入库|[存记記](?:[下进入到住着]|一下|起来))` +
+  `(?<!我[自会来说][^${STOP}]*)(?:保存|[储儲]存|沉淀|入库|[存记記](?:[下进入到住着]|一下|起来))` +
     "|(?:^|[\\r\\n.,;:!?，。；：！？]|\\b(?:please|pls|and|so|but|just|then|yes|ok|can you|could you)\\b)\\s*" +
     `(?:save|store|remember|${TO_MEMORY})\\b`,
   "i",

@@ -74,6 +74,8 @@ test.each<[string[], number | null, string | null]>([
   [["不要保存这个"], null, "不要保存"],
   [["先别存进记忆"], null, "先别存"],
   [["这个不存 只翻译"], null, "不存"],
+  [["先不要儲存這段"], null, "先不要儲存"],
+  [["不要儲存到記憶\n\n茶的做法", "請儲存"], 0, null],
   [["别存，我自己会存到网盘"], null, "别存"],
   [["Please don't save this"], null, "don't save"],
   [["my pin is 4432 dont save it"], null, "dont save"],

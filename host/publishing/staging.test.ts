@@ -7,8 +7,15 @@ const CHUNKS = [
   { chunkId: "c2", content: "我们十一月十八号再见面，到时候把老房子的钥匙交给她保管。" },
 ];
 
-const stage = (answer: object, referenceDate: string | null = "2026-10-18") =>
-  stageWindow(AssetResult.parse({ skill: "x", ...answer }), CHUNKS, 3, { referenceDate });
+const stage = (
+  answer: object,
+  referenceDate: string | null = "2026-10-18",
+  yearTexts: string[] = [],
+) =>
+  stageWindow(AssetResult.parse({ skill: "x", ...answer }), CHUNKS, 3, {
+    referenceDate,
+    yearTexts,
+  });
 
 const person = (id: string, quote: string | null) => ({
   id,
@@ -144,8 +151,16 @@ test.each([
   expect(timeOf(occurredAt, quote, {}, today)).toEqual([occurredAt, "day", "bound"]);
 });
 
-test("what was a few days ago is not dated to the end of the new year", () => {
-  expect(timeOf("2027-12-28", "12月28日搬的家", {}, "2027-01-05")[0]).toBe("2026-12-28");
+test.each([
+  ["", "2026-12-28"],
+  ["新年快乐!", "2026-12-28"],
+  ["Happy New Year!", "2026-12-28"],
+  ["2027 年搬家计划", "2027-12-28"],
+])("12月28日, told on 5 January 2027 in a text with “%s”, is %s", (text, occurredAt) => {
+  const evidence = [{ quote: "12月28日搬的家" }];
+  const event = { eventType: "event", title: "x", occurredAt: "2027-12-28", evidence };
+  const { events } = stage({ memory_events: [event] }, "2027-01-05", [text]);
+  expect(events[0]!.change.occurredAt).toBe(occurredAt);
 });
 
 test("a time is on the day that was told, wherever the program runs", () => {

@@ -22,15 +22,21 @@ export function isYearGuessed(
   const isOnlyDate = quotes.every((quote) => !/[^\P{L}月日号]/u.test(quote));
   const isToCome = nearest > today.toString() && nearest.startsWith(`${today.year}`);
   if (!isFar && !(isOnlyDate && isToCome)) return false;
-  const told = yearPattern(date.slice(0, 4));
-  return ![...quotes, ...yearTexts].some((text) => told.test(text));
+  const year = date.slice(0, 4);
+  const texts = [...quotes, ...yearTexts];
+  // "Happy New Year" at the head of a letter doesn't tell that the end of the year is meant.
+  const worded = Number(year) === today.year ? quotes : texts;
+  const written = writtenYear(year);
+  return !texts.some((text) => written.test(text)) && !worded.some((text) => IN_WORDS.test(text));
 }
 
-/** A year alone, in Chinese digits, at the head of "20191003", or any in words: "三年前", "last year". */
-function yearPattern(year: string): RegExp {
+/** "三年前", "last year". */
+const IN_WORDS = /[^\d\s]年|\byears?\b/i;
+
+/** A year alone, in Chinese digits, or at the head of "20191003". */
+function writtenYear(year: string): RegExp {
   const chinese = year.replace(/\d/g, (digit) =>
     digit === "0" ? "[〇○零]" : "〇一二三四五六七八九"[Number(digit)]!,
   );
-  const digits = String.raw`(?<!\d)${year}(?:[01]\d[0-3]\d)?(?!\d)`;
-  return new RegExp(String.raw`${digits}|${chinese}|[^\d\s]年|\byears?\b`, "i");
+  return new RegExp(String.raw`(?<!\d)${year}(?:[01]\d[0-3]\d)?(?!\d)|${chinese}`);
 }

@@ -6,5 +6,6 @@ export function wordsOf(text: string): Set<string> {
 
 /** Of all words in two texts, the share that both have. */
 export function commonWords(one: ReadonlySet<string>, other: ReadonlySet<string>): number {
-  return one.intersection(other).size / Math.max(1, one.union(other).size);
+  const common = one.intersection(other).size;
+  return common / Math.max(1, one.size + other.size - common);
 }

@@ -250,9 +250,10 @@ test("in the automatic mode, too, the user alone decides what can't be undone", 
   await using library = await openAgentLibrary("claude");
   const chat = await library.chat("auto");
   const deletion = { sourceIds: ["none"], mode: "cascade", previewToken: "none" };
-  const manage = (type: string) => {
+  const manage = (type: string) => (request: VendorRequest) => {
+    const userMessageId = /messageId=([\da-f-]{36})/.exec(conversationOf(request))?.[1];
     const action = { type, ...deletion };
-    const input = { userMessageId: "none", userQuote: "Delete it", action };
+    const input = { userMessageId, userQuote: "Delete it", action };
     return memoryCall("claude", "manage_memory", input);
   };
   library.vendor.answer(manage("preview_delete"), manage("delete_sources"), "I didn't.");

@@ -86,7 +86,7 @@ function commitDoc(
   runIds: ReadonlyMap<string, string>,
 ): { sourceId: string; title: string; runId: string | null } {
   return store.transaction(() => {
-    const known = store.sources.findDuplicate(doc.filename, doc.contentHash);
+    const known = store.sources.findDuplicate(doc.filename, doc.contentHash, doc.uri);
     if (known) noteCapture(store, known, options.ingestVia);
     const title = sourceTitleOf(known) ?? doc.title;
     if (known?.pipelineStats.extractedAt) return { sourceId: known.sourceId, title, runId: null };

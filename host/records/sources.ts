@@ -38,7 +38,8 @@ export type SourceMeta = {
 export function createSource(store: SqliteStoreImpl, meta: SourceMeta): string {
   const [mediaType, ingestVia] = KINDS[meta.kind];
   const originalFilename = meta.filename ?? null;
-  const duplicate = store.sources.findDuplicate(originalFilename, meta.contentHash ?? null);
+  const { contentHash = null, uri } = meta;
+  const duplicate = store.sources.findDuplicate(originalFilename, contentHash, uri);
   if (duplicate) {
     noteCapture(store, duplicate, ingestVia);
     return duplicate.sourceId;

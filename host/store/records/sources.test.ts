@@ -135,6 +135,12 @@ test("the same content is a duplicate under the same name, or while it was never
   expect(duplicateOf("june.zip#7", "c")).toBe("chat");
   expect(duplicateOf("june.zip", "c")).toBeUndefined();
 
+  const original = { ...finished, contentHash: "45365", originalFilename: "rent.xlsx", uri: "o" };
+  store.sources.insert(sampleSource({ ...original, sourceId: "read by an earlier release" }));
+  const sameFile = (name: string) => store.sources.findDuplicate(name, "2024-03-14", "o")?.sourceId;
+  expect(sameFile("rent.xlsx")).toBe("read by an earlier release");
+  expect(sameFile("copy.xlsx")).toBeUndefined();
+
   store.sources.insert(
     sampleSource({ sourceId: "stuck", contentHash: "h", capturedAt: "2027-01-01T00:00:00.000Z" }),
   );

@@ -166,9 +166,14 @@ export class SqliteSourceStore {
   /**
    * The source that a new capture of the same content counts against: one of the same file name, or
    * one whose extraction never finished, for a retry may have lost or changed the name. Every export of chats has
-   * a name of its own, so a conversation out of one is known by its own id.
+   * a name of its own, so a conversation out of one is known by its own id. The same original (`uri`) under the same
+   * name is known even if its text is read otherwise than by an earlier release.
    */
-  findDuplicate(originalFilename: string | null, contentHash: string | null): SourceRecord | null {
+  findDuplicate(
+    originalFilename: string | null,
+    contentHash: string | null,
+    uri: string | null = null,
+  ): SourceRecord | null {
     if (!contentHash) return null;
     const name = originalFilename || null;
     const [duplicate] = SOURCES.select(
@@ -176,8 +181,14 @@ export class SqliteSourceStore {
       `WHERE content_hash = @hash AND (original_filename IS @name
          OR substr(original_filename, -length(@conversation)) = @conversation
          OR json_extract(pipeline_stats, '$.extractedAt') IS NULL)
-       ORDER BY original_filename IS @name DESC, captured_at DESC LIMIT 1`,
-      { hash: contentHash, name, conversation: name?.slice(archiveNameOf(name).length) || null },
+       OR original_filename = @name AND +uri = @uri
+       ORDER BY content_hash = @hash DESC, original_filename IS @name DESC, captured_at DESC LIMIT 1`,
+      {
+        hash: contentHash,
+        uri,
+        name,
+        conversation: name?.slice(archiveNameOf(name).length) || null,
+      },
     );
     return duplicate ?? null;
   }

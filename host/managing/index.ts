@@ -10,6 +10,7 @@ export { restrictEvent, updateEvent, type EventEdit, type EventPatch } from "./e
 export { editedDate } from "./edited-date.ts";
 export {
   attitudeKey,
+  endReplacedViews,
   recordAttitude,
   type AttitudeInput,
   type CurrentAttitude,

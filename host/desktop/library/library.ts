@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { isPaused } from "#backup";
 import { diskFullText } from "#disk";
 import { setEngineResolver, setVerifierResolver } from "#engine";
+import { endReplacedViews } from "#managing";
 import * as notices from "#memory";
 import { observeConversations, observeProcessing } from "#notifications";
 import { log, stackOf } from "#platform";
@@ -203,6 +204,9 @@ class OpenLibrary implements LibraryHandle {
     // A model may have been configured just before the last exit.
     this.#resumeWaiting.touch();
     this.#started.defer(maintainTopics());
+    void Promise.try(() => endReplacedViews(openLocalMemoryContext().store)).catch(
+      logAs("旧观点没有整理:"),
+    );
   }
 
   hasActiveTasks(): boolean {

@@ -7,6 +7,7 @@ import type { CallPolicy } from "#vocabulary";
 import {
   applyUserOperation,
   confirmAttribution,
+  attitudeKey,
   endReplacedViews,
   recordAttitude,
   redactSpan,
@@ -113,6 +114,11 @@ test("a view that an earlier release left beside the attitude ends later, but no
   store.contributions.updateAssertion(contribId, assertion, nowIso());
   const createdAt = "2999-01-01T00:00:00.000Z";
   const later = remember(store, liking, { memoryId, contribution: { createdAt } });
+  const agreement = remember(store, liking, { contribution: { createdAt } });
+  store.settings.set(attitudeKey("node", nodeId), {
+    nodeId: agreement.memoryId,
+    stance: "endorsed",
+  });
   await endReplacedViews(store);
   const ends = [
     contribId,

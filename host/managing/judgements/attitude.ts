@@ -136,14 +136,19 @@ export function recordAttitude(
  * changes by a new one to the same memory.
  */
 function refuseAttitude(store: SqliteStoreImpl, { kind, id, title }: Memory): void {
-  const said = kind === "node" ? store.contributions.listByMemory(kind, id, ["active"]) : [];
-  const judged = said.map(({ assertion }) => assertion.attributes?.attitudeTarget).find(Boolean);
-  const target = judged as { kind: Memory["kind"]; id: string } | undefined;
+  const target = kind === "node" ? targetOf(store, id) : undefined;
   const memory = target && findMemory(store, target.kind, target.id);
   if (!memory) return;
   throw new ManagementRefusal(
     `「${title}」本身就是用户的态度。请对它所说的「${memory.title}」记录现在的态度:targetKind ${memory.kind},targetId ${memory.id}`,
   );
+}
+
+/** What a node is an attitude to, if it is one. */
+function targetOf(store: SqliteStoreImpl, nodeId: string): Pick<Memory, "kind" | "id"> | undefined {
+  const said = store.contributions.listByMemory("node", nodeId, ["active"]);
+  const targets = said.map(({ assertion }) => assertion.attributes?.attitudeTarget);
+  return targets.find(Boolean) as Pick<Memory, "kind" | "id"> | undefined;
 }
 
 /**
@@ -179,7 +184,7 @@ function endNodeViews(
 
 /**
  * Ends the views that an attitude of an earlier release has replaced: it left them open, and models were told both.
- * What the user has said since then stays.
+ * What the user has said since then stays, and so do attitudes that got one themselves: nobody can tell what it means.
  */
 export async function endReplacedViews(store: SqliteStoreImpl): Promise<void> {
   const prefix = attitudeKey("node", "");
@@ -188,8 +193,8 @@ export async function endReplacedViews(store: SqliteStoreImpl): Promise<void> {
     if (store.isClosed) return;
     const current = store.settings.get(key) as CurrentAttitude | null;
     const [said] = current ? store.contributions.listByMemory("node", current.nodeId) : [];
-    if (!current || !said) continue;
     const targetId = key.slice(prefix.length);
+    if (!current || !said || targetOf(store, targetId)) continue;
     const replaced = contraryViews(store, targetId, current.stance).filter(
       ({ createdAt }) => createdAt < said.createdAt,
     );

@@ -3,7 +3,12 @@ export { setEntityFamily } from "./attention/family.ts";
 export { mentionsIn, type Mention, type NamedEntity } from "./attention/mentions.ts";
 export { recordAttention, type AttentionEvent } from "./attention/record-attention.ts";
 export { CANDIDATES, type SemanticCandidate } from "./clustering/candidates.ts";
-export { decideDiscovery, listDiscoveries, removeDiscovery } from "./discovery/discoveries.ts";
+export {
+  decideDiscovery,
+  discoveryById,
+  listDiscoveries,
+  removeDiscovery,
+} from "./discovery/discoveries.ts";
 export {
   completeDiscoveryAnswer,
   discardDiscoveryAnswer,

@@ -343,3 +343,21 @@ test("an answer leaves the link that it proposed, and counts for the person whom
   await manage(by(store, "删掉"), "删掉", { type: "remove_discovery", discoveryId });
   expect(store.graph.listEdges(kiln.memoryId)).toEqual([]);
 });
+
+test("nobody is asked to remove a record's own link as an automatic one, or to change a topic that is gone", async () => {
+  const store = openTestStore();
+  const [kiln, glaze] = [remember(store, FACT), remember(store, { ...FACT, name: "釉" })];
+  const ends = { fromNodeId: kiln.memoryId, toNodeId: glaze.memoryId };
+  const link = { ...ends, relation: "related_to" } as const;
+  const { memoryId: discoveryId } = remember(store, link, { memoryKind: "edge" });
+  const context = by(store, "删掉", { hasAuthorization: () => "none" });
+  for (const [action, reason] of [
+    [{ type: "remove_discovery", discoveryId }, "发现关系不存在"],
+    [{ type: "topic", nodeId: "gone", operation: "dissolve" }, "主题不存在"],
+  ] as const) {
+    const input = { userMessageId: "message", userQuote: "删掉", action };
+    expect(approvalDetail(store, { name: "manage_memory", input })?.consent).toBe("none");
+    await expect(manage(context, "删掉", action)).rejects.toThrow(reason);
+  }
+  expect(store.graph.getEdge(discoveryId)).not.toBeNull();
+});

@@ -25,11 +25,10 @@ export async function manageTopic(
   { nodeId, operation, name, targetId, memberIds = [] }: TopicAction,
   management: VerifiedManagement,
 ) {
-  const topic = shownTopic(store, nodeId);
-  if (!topic) throw new Error("主题不存在");
   let groups;
   if (operation === "split") {
-    groups = name && splitOff(store, topic, { name, memberIds });
+    const topic = shownTopic(store, nodeId);
+    groups = topic && name && splitOff(store, topic, { name, memberIds });
     if (!groups) throw new Error("拆分需要有效成员子集与新主题名");
   }
   governTopic(store, { ...management, nodeId, operation, name, targetId, groups });

@@ -76,7 +76,7 @@ export function decideDiscovery(
 }
 
 /** By its own id, or by that of its link, which is all that a card or a tool shows of it. */
-function discoveryById(store: SqliteStoreImpl, id: string): DiscoveryItem | null {
+export function discoveryById(store: SqliteStoreImpl, id: string): DiscoveryItem | null {
   const edge = store.graph.getEdge(id);
   const digest = edge ? digestOf(edge) : /^discovery_([0-9a-f]{64})$/.exec(id)?.[1];
   const discovery = digest ? storedDiscovery(store, digest) : null;

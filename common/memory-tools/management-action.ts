@@ -105,7 +105,7 @@ export const MemoryManagementAction = z.discriminatedUnion("type", [
     type: z
       .literal("reference")
       .describe(
-        "处理一条支持或反驳关系：移除（remove）、把支持改为反驳或反过来（flip）、恢复（restore）。",
+        "处理一条支持或反驳关系：移除（remove）、恢复移除的（restore）、把支持改为反驳或反过来（flip）。要撤回 flip，就对它返回的 edgeId 再 flip 一次；restore 会让两条相反的关系并存。",
       ),
     edgeId: id.describe("get_node 的 related 里有。"),
     operation: z.enum(["remove", "flip", "restore"]),

@@ -15,8 +15,16 @@ test.each([
   ["é abcd", "é a_c*", false],
   ["会议", "会议", true],
 ])("%s holds %s: %s", (text, asked, isFound) => {
+  expect(holds(text, asked)).toBe(isFound);
+});
+
+test("a very long text is found, too", () => {
+  expect(holds("𐐨".repeat(20_000), "𐐀".repeat(20_000))).toBe(true);
+});
+
+function holds(text: string, asked: string): boolean {
   const found = db
     .prepare(`SELECT 1 FROM (SELECT @whole AS text) WHERE ${holdsText("text", "part")}`)
     .get({ whole: text, ...anyCase("part", asked) });
-  expect(found !== null).toBe(isFound);
-});
+  return found !== null;
+}

@@ -50,7 +50,8 @@ export function windowContextBlock(brief: WindowBrief): string {
       `上一段结尾的原文(只用来看懂本段开头的“它”“这个”“上面说的”指什么;这段已经整理过,不要从中抽取,也不要引用作证据):\n「${shorten(tail, TAIL_CAP, "…")}」`,
     entities.length > 0 && `前面已识别的实体(沿用这些名字,不要重复新建):${entities.join("、")}`,
     assetsLine(assets),
-    events.length > 0 && `前面已记的事件(同一件事不要再记一条,换个说法也不要):${events.join("、")}`,
+    events.length > 0 &&
+      `前面已记的事件(圆括号里是 eventType 和 occurredAt。同一件事不要再记一条,换个说法也不要;只有本段说它完成或取消了,才再写一次:title、eventType 和 occurredAt 照抄,actionStatus 填 done 或 cancelled):${events.join("、")}`,
     "只整理本段;summary 也只概括本段。",
   ]
     .filter(Boolean)

@@ -25,7 +25,11 @@ export class Progress {
         .filter(({ change }) => change.assetClass !== "entity")
         .map(({ localId, change: { name, kind } }) => ({ name, kind, ref: `w${idx}:${localId}` })),
     );
-    this.#events.push(...events.map(({ title }) => title));
+    this.#events.push(
+      ...events.map(({ title, eventType, occurredAt }) => {
+        return `${title}(${eventType}${occurredAt ? `,${occurredAt}` : ""})`;
+      }),
+    );
     const tally = tallyOf({ assets, memory_events: events, dictionary, dropped });
     this.tally = addTally(this.tally, tally);
   }

@@ -2,6 +2,7 @@ import { diskFullText } from "#disk";
 import { EngineUnavailableError, engineWaitReason } from "#engine";
 import { readsStoredChunks, runExtract, stageContent, type ExtractOutcome } from "#extraction";
 import { messages } from "#language";
+import { withWriteOrigin } from "#memory";
 import {
   failRun,
   markWaiting,
@@ -75,8 +76,12 @@ export async function runEntry(
     },
   };
   try {
-    return await attemptRun(store, entry.runId, (signal) =>
-      attempt({ store, userId, uploadId: newId("ingest"), entry, signal, ...watch }),
+    // What a chat has said itself is no news to it.
+    const sessionId = store.sources.get(entry.sourceId)?.originSessionId;
+    return await withWriteOrigin(sessionId ? { sessionId } : null, () =>
+      attemptRun(store, entry.runId, (signal) =>
+        attempt({ store, userId, uploadId: newId("ingest"), entry, signal, ...watch }),
+      ),
     );
   } finally {
     noteNetwork(false);

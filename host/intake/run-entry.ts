@@ -76,12 +76,8 @@ export async function runEntry(
     },
   };
   try {
-    // What a chat has said itself is no news to it.
-    const sessionId = store.sources.get(entry.sourceId)?.originSessionId;
-    return await withWriteOrigin(sessionId ? { sessionId } : null, () =>
-      attemptRun(store, entry.runId, (signal) =>
-        attempt({ store, userId, uploadId: newId("ingest"), entry, signal, ...watch }),
-      ),
+    return await attemptRun(store, entry.runId, (signal) =>
+      attempt({ store, userId, uploadId: newId("ingest"), entry, signal, ...watch }),
     );
   } finally {
     noteNetwork(false);
@@ -105,7 +101,10 @@ async function attempt(work: Attempt): Promise<EntryOutcome> {
 
     const started = startRun(store, runId);
     generation = started.ingestGeneration;
-    const outcome = await extract(work, started);
+    // What a chat has said or saved itself is no news to it.
+    const sessionId = store.sources.get(entry.sourceId)?.originSessionId;
+    const origin = sessionId ? { sessionId } : null;
+    const outcome = await withWriteOrigin(origin, () => extract(work, started));
     if (outcome.status === "committed") return { ok: true, tally: outcome.tally };
     const error = outcome.error || messages(pipelineMessages).failed;
     if (!outcome.stale) recordFailure(work, generation, error, outcome.failKind);

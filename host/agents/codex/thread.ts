@@ -60,7 +60,13 @@ function threadSettings(options: CodingAgentOptions, setup: ThreadSetup): Fields
   const { mcp } = options;
   const headers = { Authorization: `Bearer ${setup.memoryToken}` };
   // Codex waits for a required server. Otherwise the first prompt may name none of the memory's tools.
-  const memory = mcp && { url: mcp.url, http_headers: headers, required: true };
+  // A call that saves a text ends only when the text has been read.
+  const memory = mcp && {
+    url: mcp.url,
+    http_headers: headers,
+    required: true,
+    tool_timeout_sec: 3600,
+  };
   return {
     cwd: setup.cwd,
     ...threadPolicy(setup.mode),

@@ -328,6 +328,23 @@ test("an event that is told again takes over its people, its notes and how it we
   ]);
 });
 
+test("an event that an assistant told first is the user's own once they speak of it", () => {
+  const store = openTestStore();
+  const dentist = { eventType: "event", title: "Dentist", subjectKind: "self" };
+  const tellsOf = (speakerRole: "assistant" | "user", id: string, text: string): SampleWindow => ({
+    text,
+    chunk: { speakerRole },
+    events: [{ ...dentist, id, evidence: [{ quote: text }] }],
+  });
+  const windows = [
+    tellsOf("assistant", "e1", "The dentist is on the 13th."),
+    tellsOf("user", "w0:e1", "I was at the dentist."),
+  ];
+  const { runId } = stagedRun(store, windows, { mediaType: "conversation", ingestVia: "chat" });
+  const [{ eventIds }] = publishRun(store, runId).result! as [WindowPublishOutcome];
+  expect(store.memory.get(eventIds[0]!)).toMatchObject({ subjectKind: "self" });
+});
+
 const relate = (to: string, scope?: object) => ({ relation: "supports", from: "a1", to, scope });
 
 test("one relation holds in several scopes; one that leads nowhere is left out", () => {

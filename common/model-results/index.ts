@@ -25,3 +25,4 @@ export {
 export { consolidateAssetResult, mergeInto } from "./consolidate.ts";
 export { mergeAssetResults } from "./merge-results.ts";
 export { renameInAsset, renameInEvent } from "./references.ts";
+export { idsMeantBy } from "./unique-ids.ts";

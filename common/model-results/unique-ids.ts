@@ -8,6 +8,11 @@ export function claimFreeId(id: string, taken: Set<string>): string {
   return free;
 }
 
+/** What the model can have meant by an id: itself, or what it was before `claimFreeId` had to vary it. */
+export function idsMeantBy(id: string): string[] {
+  return [id, id.split("~2", 1)[0]!];
+}
+
 /**
  * Gives every asset and event of a result an id of its own, because publishing writes each id only
  * once. References keep meaning the first bearer of an id, except that `eventRefs` can only mean

@@ -21,8 +21,10 @@ const PATIENCE_MS = 3_600_000;
 const TOGETHER = /context size has been exceeded/i;
 
 class Server {
+  /** The calls of chats that are under way, and all that there have been. */
   chats = 0;
   calls = 0;
+  /** After the last of them, when records may go on. */
   keptUntil = 0;
 }
 

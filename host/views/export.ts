@@ -59,6 +59,7 @@ function* memories(store: SqliteStoreImpl): Iterable<Lists["memories"]> {
       body: event.body,
       occurredAt: event.occurredAt,
       timeStatus: event.timeStatus,
+      actionStatus: event.actionStatus,
       relatedNodes: memoryAnchors(event)
         .filter((id) => anchors.get(id)?.callPolicy !== "restricted")
         .map((id) => anchors.get(id)?.name ?? id),

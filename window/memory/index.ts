@@ -14,7 +14,14 @@ export { CardLink, Disclosure, FloatingCard } from "./card.tsx";
 export { MemoryClaims, type OpenSource } from "./claims.tsx";
 export { useEventDetail } from "./event-detail.ts";
 export { intervalRangeLabel, occurredLabel } from "./event-times.ts";
-export { labelText, partitionOf, speakerLabel, stateLabel, type MemoryDetail } from "./labels.ts";
+export {
+  labelText,
+  listedTitle,
+  partitionOf,
+  speakerLabel,
+  stateLabel,
+  type MemoryDetail,
+} from "./labels.ts";
 export { memoryManagementPrompt } from "./management-prompt.ts";
 export { invalidateMemory } from "./operate.ts";
 export { MemoryPolicyActions } from "./policy-actions.tsx";

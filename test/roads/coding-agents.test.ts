@@ -34,10 +34,6 @@ test.each([
     await expect.poll(records).toMatchObject([{ extractStatus: "done", assetCount: 1 }]);
 
     await button("New agent session").click();
-    if (agent === "claude") {
-      await button(/^Auto/).click();
-      await page.getByRole("menu").getByText(/^Ask/).first().click();
-    }
     vendor.answer(memoryCall(agent, "recall", { query: "Longjing" }), citing);
     await page.locator("textarea").fill("How do I brew Longjing?");
     await page.locator("textarea").press("Enter");

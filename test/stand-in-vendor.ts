@@ -9,6 +9,7 @@ export type Piece =
   | { thinking: string }
   | { call: string; args: unknown; id?: string }
   | { stop: "length" | "content_filter" }
+  | { error: string }
   | { ping: true };
 
 /** An HTTP error in place of a reply. */

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import {
+  ActionStatus,
   DocFormat,
   IngestVia,
   MediaType,
@@ -176,6 +177,7 @@ export const SourceDetail = SourceListItem.extend({
         title: z.string(),
         occurredAt: z.string().nullable(),
         subjectKind: z.enum(SubjectKind).default("unknown"),
+        actionStatus: z.enum(ActionStatus).nullable(),
       }),
     )
     .default([]),

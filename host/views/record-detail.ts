@@ -47,8 +47,8 @@ export function sourceDetail(
     assets,
     memoryEvents: store.memory
       .listBySourceRef(sourceId)
-      .map(({ eventId, title, occurredAt, subjectKind }) => {
-        return { eventId, title, occurredAt, subjectKind };
+      .map(({ eventId, title, occurredAt, subjectKind, actionStatus }) => {
+        return { eventId, title, occurredAt, subjectKind, actionStatus };
       }),
     body: bodyLimit > 0 ? bodyPage(store, source, { limit: bodyLimit }) : [],
     bodyTotal: chunkCount,

@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import type { SourceDetail } from "#api";
 import { formatBytes, formatDateTime, formatWordCount } from "#window/lib";
 import { MarkdownMessage } from "#window/markdown";
+import { listedTitle } from "#window/memory";
 import { dotted, sourceKindLabel } from "#window/records";
 import { Button, classes, KindDot, SectionLabel } from "#window/ui";
 
@@ -35,9 +36,9 @@ export function ExtractResult({ detail, onOpenSource }: ExtractResultProps) {
       name,
       kind: kindOf(nodeKind),
     })),
-    ...detail.memoryEvents.map(({ eventId, title }) => ({
-      id: eventId,
-      name: title,
+    ...detail.memoryEvents.map((event) => ({
+      id: event.eventId,
+      name: listedTitle(event),
       kind: "memory" as const,
     })),
   ];

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState, type ComponentProps, type FocusEvent } from "react";
 import { useTranslation } from "react-i18next";
 import type { SourceDetail } from "#api";
-import { dimOf } from "#window/memory";
+import { dimOf, listedTitle } from "#window/memory";
 import { Button, Chip, KindDot, type Dimension } from "#window/ui";
 import { PageSection } from "./page-section.tsx";
 
@@ -19,7 +19,7 @@ export function Links({ detail, onOpenNode, onOpenEvent }: LinkTargets & { detai
       .map((asset) => ({ id: asset.nodeId, label: asset.name, dim: dimOf(asset) }));
   const memories = detail.memoryEvents
     .filter(({ subjectKind }) => subjectKind === "self")
-    .map(({ eventId, title }) => ({ id: eventId, label: title }));
+    .map((event) => ({ id: event.eventId, label: listedTitle(event) }));
   const rows: RelationRowProps[] = [
     { kind: "knowledge", items: nodes("knowledge", "fact"), onOpen: onOpenNode },
     { kind: "cognition", items: nodes("cognition"), onOpen: onOpenNode },

@@ -25,9 +25,6 @@ interface Evidence {
 const OWN_MESSAGES = [
   "“",
   "本机 Codex 版本",
-  "本机 Claude Code 版本",
-  "本机 Codex 未安装",
-  "本机 Claude Code 未安装",
   "该模型的厂商",
   "模型重试后仍未给出有效答复",
   "The provider for this model ",

@@ -140,6 +140,36 @@ test("an answer grows with its numbered marks and lists what it cites, also behi
   expect(sources.map((source) => source.textContent)).toEqual(["All 1", "[1]Tea"]);
 });
 
+test("a record is not removed by way of a copy of its file", async () => {
+  const diary = { sourceId: "s1", title: "Diary" };
+  const letter = { sourceId: "s2", title: "Letter" };
+  const items = [diary, letter].map((each) => ({ ...each, extractStatus: "done", tally: null }));
+  vi.stubGlobal("fetch", async () => Response.json({ items, missing: [] }));
+  const file = (name: string, { sourceId }: typeof diary) => {
+    return {
+      attachmentId: null,
+      name,
+      mime: "text/plain",
+      size: 1,
+      kind: "file",
+      sourceIds: [sourceId],
+    };
+  };
+  const attachments = [file("diary", diary), file("copy", diary), file("letter", letter)];
+  const card = {
+    kind: "ingest",
+    id: "i",
+    origin: "upload",
+    title: "Saved",
+    jobId: null,
+    note: null,
+  };
+  const taken = { sources: [diary, letter], duplicates: [diary], rejected: [], attachments };
+  open([{ ...base, ...card, ...taken }], "completed");
+  await expect.poll(() => screen.queryAllByText("Saved to memory").length).toBe(3);
+  expect(screen.getAllByText("Remove from memory")).toHaveLength(1);
+});
+
 test("a chat opens with its last turns", () => {
   const turns = Array.from({ length: 40 }, (_, index) => [
     user(`u${index}`, `Question ${index}`),

@@ -30,10 +30,13 @@ export function ReferenceAttachments({ attachments }: { attachments: readonly At
 }
 
 /** The files that were given to the memory. */
-export function IngestAttachments({ item: { attachments, rejected } }: { item: IngestItem }) {
+export function IngestAttachments({ item }: { item: IngestItem }) {
+  const { attachments, duplicates, rejected } = item;
   const { t } = useTranslation("agent");
   const { sessionId, onOpenFile } = useTranscriptContext();
   const { data: statuses } = useSourceStatus(attachments.flatMap(({ sourceIds }) => sourceIds));
+  // Who removes a copy means the copy, and would lose the one record of both.
+  const isCopied = (id: string) => duplicates.some(({ sourceId }) => sourceId === id);
   const reasons = new Map(rejected.map(({ filename, reason }) => [filename, reason]));
   const cards = attachments.map((file, index): AttachmentCard => {
     const { name, kind, attachmentId, sourceIds } = file;
@@ -47,6 +50,7 @@ export function IngestAttachments({ item: { attachments, rejected } }: { item: I
     return {
       ...file,
       id: `${index} ${name}`,
+      sourceIds: sourceIds.some(isCopied) ? [] : sourceIds,
       state,
       url,
       onOpen: ref ? () => onOpenFile(ref) : undefined,

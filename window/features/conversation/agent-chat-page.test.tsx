@@ -38,6 +38,20 @@ const reply = (id: string, text: string, more: object = {}) => ({
   status: "done",
   ...more,
 });
+const ingest = (files: object) => ({
+  ...base,
+  kind: "ingest",
+  id: "i",
+  origin: "upload",
+  title: "Saved",
+  jobId: null,
+  note: null,
+  sources: [],
+  duplicates: [],
+  rejected: [],
+  attachments: [],
+  ...files,
+});
 
 const counters =
   "runs userMessages assistantMessages toolCalls approvals inputTokens outputTokens costUsd cacheReadTokens cacheWriteTokens reasoningTokens";
@@ -112,20 +126,10 @@ test("an answer grows with its numbered marks and lists what it cites, also behi
     input: {},
     status: "done",
   };
-  const files = { sources: [], duplicates: [], rejected: [], attachments: [] };
-  const card = {
-    kind: "ingest",
-    id: "i",
-    origin: "upload",
-    title: "Saved",
-    jobId: null,
-    note: null,
-    ...files,
-  };
   open([
     user("u", "How hot?"),
     { ...recall, output: JSON.stringify({ hits: [hit] }) },
-    { ...base, ...card },
+    ingest({}),
     reply("a", "Eighty", { status: "streaming" }),
   ]);
   expect(screen.getByRole("heading", { level: 1 }).textContent).toBe("How hot?");
@@ -156,16 +160,7 @@ test("a record is not removed by way of a copy of its file", async () => {
     };
   };
   const attachments = [file("diary", diary), file("copy", diary), file("letter", letter)];
-  const card = {
-    kind: "ingest",
-    id: "i",
-    origin: "upload",
-    title: "Saved",
-    jobId: null,
-    note: null,
-  };
-  const taken = { sources: [diary, letter], duplicates: [diary], rejected: [], attachments };
-  open([{ ...base, ...card, ...taken }], "completed");
+  open([ingest({ sources: [diary, letter], duplicates: [diary], attachments })], "completed");
   await expect.poll(() => screen.queryAllByText("Saved to memory").length).toBe(3);
   expect(screen.getAllByText("Remove from memory")).toHaveLength(1);
 });

@@ -23,10 +23,14 @@ function withMarks(html: string) {
 /** Raw HTML is shown as text, but for the one tag without which a table's cell has no second line. */
 export function showHtml(node: SyntaxNode): void {
   if (!node.children) return;
-  node.children = node.children.map((child) => {
+  node.children = node.children.map((child, place, siblings) => {
     if (child.type !== "html") showHtml(child);
-    else if (/^<br *\/?>$/i.test(child.value!)) return { type: "break" };
-    else return withMarks(child.value!.replace(COMPLETED_LINK, ""));
+    else if (/^<br *\/?>$/i.test(child.value!)) {
+      const next = siblings[place + 1];
+      // The line has ended: where line breaks count, that of the text would leave an empty one.
+      if (next?.type === "text") next.value = next.value!.trimStart();
+      return { type: "break" };
+    } else return withMarks(child.value!.replace(COMPLETED_LINK, ""));
     return child;
   });
 }

@@ -141,11 +141,12 @@ export {
 export { sourceActivity, wipeAllMemory } from "./library-calls.ts";
 export { lanes } from "./lanes.ts";
 export {
+  conversationOpening,
   inWindowLanguage,
   isConversationHeader,
+  pictureOpening,
   shownQuote,
   speakerName,
-  storedOpening,
   USER_SPEAKER,
 } from "./stored-openings.ts";
 export { websiteLegalLinks } from "./legal-links.ts";

@@ -3,7 +3,7 @@ import { Conditions, LISTED, pageLimit } from "../sql/conditions.ts";
 import type { SqlDatabase, SqlStatement } from "../sql/driver.ts";
 import { newestEvents, readMemoryPage, touching } from "./event-pages.ts";
 import type { MemoryListQuery, MemoryPage } from "./event-pages.ts";
-import { addRange, dayOf, precisionsAt } from "./event-times.ts";
+import { addRange, calendarDay, DAY, dayOf, precisionsAt } from "./event-times.ts";
 import { eventsIn, eventViews, SHOWN } from "./event-views.ts";
 import { FullTextIndex } from "../search/fulltext.ts";
 import { nowIso } from "../ids.ts";
@@ -34,6 +34,7 @@ export class SqliteMemoryStore {
 
   constructor(db: SqlDatabase) {
     this.#db = db;
+    db.defineFunction(DAY, calendarDay);
     this.#fullText = new FullTextIndex(db, "event");
     this.#get = db.prepare("SELECT * FROM memory_events WHERE event_id = ?");
     this.#forgetSources = db.prepare("DELETE FROM event_sources WHERE event_id = ?");

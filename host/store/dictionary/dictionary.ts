@@ -83,6 +83,14 @@ export class SqliteDictionaryStore {
     );
   }
 
+  /** Whether the user is asked about an entry: it has no answer, and isn't skipped wherever it was met. */
+  isAsked(entryId: string): boolean {
+    const entry = this.get(entryId);
+    if (entry?.status !== "pending") return false;
+    const states = this.#states.listByWords(wordKeys(entry));
+    return pendingIn(reviewDictionary([entry], states, () => true)).length > 0;
+  }
+
   /** The first entries that still wait in at least one record. */
   listPending(limit = 3): DictionaryEntry[] {
     const waiting = new Set(pendingIn(this.reviewOccurrences()).map(({ entry }) => entry.entryId));

@@ -20,6 +20,8 @@ test.each([
   ["400 Invalid request: Your request exceeded model token limit: 131072", "context"],
   ['400: {"error":{"code":"1261","message":"Prompt exceeds max length"}}', "context"],
   ["ripgrep is not installed", null],
+  ["403: Content violates usage guidelines.", "rejected"],
+  ["Google prompt blocked: PROHIBITED_CONTENT", "rejected"],
   ["the stream stalled", "timeout"],
   ["等待模型回复超时", "timeout"],
   ["Unsupported value for this parameter", "request"],

@@ -116,7 +116,7 @@ function gather(failure: unknown): Evidence {
 const CONTEXT =
   /context[_ ]length[_ ]exceeded|context[_ ]overflow|maximum context length|context (?:window|length).*(?:exceed|limit)|prompt (?:is )?too long|prompt exceeds max length|exceeded model token limit|range of input length should be|ran out of room in the model's context window|上下文.{0,12}(?:超出|过长)/;
 const REJECTED =
-  /prompt was flagged|usage polic|content[ _](?:policy|filter|management|moderation)|data_inspection_failed|inappropriate content|safety system|内容审核|内容安全|敏感内容/;
+  /prompt was flagged|prompt blocked|refused to complete|usage (?:polic|guideline)|content[ _](?:policy|filter|management|moderation)|data_inspection_failed|inappropriate content|safety system|内容审核|内容安全|敏感内容/;
 // A plain "quota exceeded" may pass in a minute; these don't.
 const CREDIT =
   /insufficient[ _](?:balance|quota|credit|funds)|exceeded_current_quota|credit balance is too low|arrearage|余额不足|欠费/;
@@ -142,10 +142,11 @@ function kindOf({
   const status = upstreamStatuses[0] ?? statuses[0] ?? 0;
   const is = (...expected: number[]) => expected.includes(status);
 
+  // Before the status: xAI has the one of a refused key for this, too.
+  if (REJECTED.test(text)) return "rejected";
   if (!relayed && is(401, 403)) return "auth";
   if (!relayed && (is(402) || CREDIT.test(text))) return "credit";
   if (CONTEXT.test(text)) return "context";
-  if (REJECTED.test(text)) return "rejected";
   if (is(503, 529) || BUSY.test(text)) return "busy";
   if (is(429) || RATE_LIMIT.test(text)) return "rate_limit";
   if (is(408, 504) || TIMEOUT.test(text)) return "timeout";

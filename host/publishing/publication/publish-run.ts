@@ -29,7 +29,7 @@ export function publishRun(
     const publication = new RunPublication(store, run, changes);
     const outcomes = windows.map((window) => publishWindow(publication, window));
     publication.writeRows();
-    if (run.kind !== "increment") keepForgotten(store, run);
+    keepForgotten(store, run);
     return outcomes.filter((outcome) => outcome !== null);
   });
 }

@@ -4,6 +4,8 @@ import type { SourceRecord } from "#store";
 export type RecordOrigin = {
   /** The user wrote it as a message to an agent, which saved it. */
   isUsersMessage: boolean;
+  /** That message, which the chat's own record may hold too. */
+  messageId?: string;
   /** A conversation held in the program or with a coding agent: it is known who the user is in it. */
   isOwnConversation: boolean;
   /** Somebody else's text, unless a speaker in it says otherwise. */
@@ -23,6 +25,7 @@ export function originOf(source: SourceRecord | null): RecordOrigin {
     typeof ingest.messageId === "string";
   return {
     isUsersMessage,
+    ...(isUsersMessage && { messageId: ingest.messageId as string }),
     isOwnConversation:
       mediaType === "conversation" && (ingestVia === "chat" || ingestVia === "pull"),
     isDocument: mediaType === "document" && docFormat !== "conversation_md" && !isUsersMessage,

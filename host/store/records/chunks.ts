@@ -80,6 +80,19 @@ export class SqliteChunkStore {
     );
   }
 
+  /** What a message of a session is in its saved conversation. */
+  listByTurn(sessionId: string, turnId: string): ChunkRecord[] {
+    const ids = this.#db
+      .prepare<{ chunk_id: string }>(
+        `SELECT chunk_id FROM sources JOIN source_chunks USING (source_id, content_version)
+         WHERE origin_session_id = ? AND media_type = 'conversation' AND anchor ->> 'turnId' = ?
+         ORDER BY ordinal`,
+      )
+      .all(sessionId, turnId)
+      .map((row) => row.chunk_id);
+    return [...this.getMany(ids).values()];
+  }
+
   /** How many characters a content version has. */
   textLength(sourceId: string, contentVersion: number): number {
     const row = this.#db

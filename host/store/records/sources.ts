@@ -227,6 +227,12 @@ export class SqliteSourceStore {
       .map((row) => row.source_id);
   }
 
+  /** The same as whole records: all, or those made since then. */
+  listBySession(sessionId: string, since = ""): SourceRecord[] {
+    const ofSession = "WHERE origin_session_id = ? AND created_at >= ? ORDER BY created_at, rowid";
+    return SOURCES.select(this.#db, ofSession, sessionId, since);
+  }
+
   /** The sources on which the pipeline keeps a value under this key, oldest first. */
   listWithStat(key: string): SourceRecord[] {
     if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(key)) throw new Error(`Invalid statistics key: ${key}`);

@@ -3,7 +3,7 @@ import type { ChunkRecord, SourceRecord } from "#store";
 import type { RunStatus } from "#vocabulary";
 import { refused, type HitAdmission } from "./admission.ts";
 import type { HitContext } from "./context.ts";
-import { restrictedChunk } from "./restricted-chunks.ts";
+import { withheldText } from "./restricted-chunks.ts";
 import { sourceTitleOf } from "./sensitive.ts";
 
 /** A passage as this reader may see it; `extractStatus` is that of its source's latest run. */
@@ -16,7 +16,7 @@ export function buildChunkHit(
   const { chunkId, sourceId, content, contentVersion, speakerRole, textOrigin } = chunk;
   const isFromSession = context.sessionSourceIds.has(sourceId ?? "");
   if (isFromSession && !context.includeCurrentSession) return refused("current_session");
-  if (restrictedChunk(context, chunkId)) return refused("restricted_span");
+  if (withheldText(context, chunk)) return refused("restricted_span");
   const tags = [
     extractStatus !== "done" && "原始资料,未整理",
     speakerRole === "assistant" && "助手当时说",

@@ -19,6 +19,8 @@ export type HitContext = {
   revision: number;
   /** Of each chunk that was asked for, the quotes that are withheld from this reader: none, if it may be read. */
   withheldQuotes: Map<string, readonly QuotedSpan[]>;
+  /** Of each saved chat that was asked for, where the first of them stands: nowhere, if all are credentials. */
+  firstWithheld: Map<string, number | null>;
 };
 
 export type ReadEnvironment = {
@@ -44,6 +46,7 @@ export function hitContext(
     sessionSourceIds: new Set(sessionId === null ? [] : store.sources.listIdsBySession(sessionId)),
     revision: store.changes.currentRevision(),
     withheldQuotes: new Map(),
+    firstWithheld: new Map(),
   };
 }
 

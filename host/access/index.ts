@@ -13,6 +13,7 @@ export { knownTitles, withKnownTitles } from "./record-titles.ts";
 export {
   restrictedChunk,
   restrictedChunksAmong,
+  withheldText,
   sharesWithheldWords,
 } from "./restricted-chunks.ts";
 export { sensitiveSource, sourceTitleOf } from "./sensitive.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { SqliteStoreImpl } from "#store";
 import { remember } from "#test/samples/memory";
-import { sampleContribution, sampleEvidence } from "#test/samples/records";
+import { sampleContribution, sampleEvidence, sampleSource } from "#test/samples/records";
 import { openTestStore } from "#test/samples/store";
 import type { RecallPurpose } from "#vocabulary";
 import {
@@ -221,6 +221,190 @@ test("what stands beside a forgotten sentence is still told, though the passage 
     const passage = buildChunkHit(reader(store), store.chunks.get(chunkId)!, null, "done");
     expect(passage).toEqual({ allowed: false, rule: "restricted_span" });
   }
+});
+
+test("whoever a forgotten sentence names is forgotten with it, the user's own appointments in it aren't", () => {
+  const store = openTestStore();
+  const content =
+    "I lent Tobias my wheel, he brings it back in May, and I see the dentist. Anna has an exam.";
+  const told = (quote: string, says: object, evidence = {}) => {
+    const event = { title: quote, eventType: "event", subjectKind: "self", ...says } as const;
+    return remember(store, event, { memoryKind: "event", content, quote, evidence });
+  };
+  const wheel = told("I lent Tobias my wheel", {});
+  const beside = (quote: string, says: object) => {
+    const span: [number, number] = [content.indexOf(quote), content.indexOf(quote) + quote.length];
+    return told(quote, says, { chunkId: wheel.chunkId, span }).memoryId;
+  };
+  const ids = [
+    beside("he brings it back in May", { ownerId: "node_tobias" }),
+    beside("I see the dentist", {}),
+    beside("Anna has an exam", { subjectKind: "entity", subjectId: "node_anna" }),
+  ];
+  const he = remember(
+    store,
+    { name: "He", assetClass: "entity", kind: "person" },
+    {
+      evidence: { chunkId: wheel.chunkId, span: [24, 26] },
+    },
+  );
+  expect(outcome(reader(store), he.memoryId)).toEqual(["资料:作者指出"]);
+  store.memory.patchEvent(wheel.memoryId, { callPolicy: "restricted" });
+  expect(outcome(reader(store), he.memoryId)).toBe("restricted_span");
+  const isTold = ids.map((id) => buildEventHit(reader(store), store.memory.get(id)!).allowed);
+  expect(isTold).toEqual([false, true, true]);
+});
+
+test("the answer to a forgotten message is withheld too, and nothing else that is said in the chat", () => {
+  const store = openTestStore();
+  const { sourceId } = sampleSource();
+  const say = (speakerRole: "user" | "assistant", content: string, quote = content) => {
+    const sample = { source: { sourceId }, content, quote, evidence: { speakerRole } };
+    const told = remember(store, { ...FACT, name: quote }, sample);
+    store.chunks.insertMany([{ ...store.chunks.get(told.chunkId)!, speakerRole }]);
+    return told;
+  };
+  const message = "Jonas has my jacket. Dinner is at seven.";
+  const jacket = say("user", message, "Jonas has my jacket");
+  const answers = [
+    say("assistant", "Saved: Jonas has your jacket."),
+    say("assistant", "And more."),
+  ];
+  const others = [say("user", "Which tea?"), say("assistant", "Green.")];
+  // What else the message tells is told, also where the answer repeats it.
+  const quotes = [jacket, answers[0]!].map(({ chunkId }, at) => {
+    const speakerRole = (["user", "assistant"] as const)[at]!;
+    return { chunkId, speakerRole, span: [21, 39] as [number, number] };
+  });
+  const dinner = remember(store, FACT, { quote: "Dinner is at seven", evidence: quotes[0]! });
+  store.evidence.insertMany([sampleEvidence({ ...dinner, evidenceId: "ev_2", ...quotes[1]! })]);
+
+  store.graph.patchNode(jacket.memoryId, { callPolicy: "restricted" });
+  const isShown = ({ chunkId }: typeof jacket) =>
+    buildChunkHit(reader(store), store.chunks.get(chunkId)!, null, "done").allowed;
+  expect([...answers, ...others].map(isShown)).toEqual([false, false, true, true]);
+  const outcomes = [...answers, ...others, dinner].map((said) =>
+    outcome(reader(store), said.memoryId),
+  );
+  const withheld = "restricted_span";
+  const told = ["资料:作者指出"];
+  expect(outcomes).toEqual([withheld, withheld, told, told, told]);
+  expect(buildNodeHit(reader(store), store.graph.getNode(dinner.memoryId)!)).toMatchObject({
+    hit: { evidence: [{ evidenceId: dinner.evidenceId }] },
+  });
+
+  // Its title may tell it, and in a chat that was held here anything that was said later.
+  for (const later of others) {
+    for (const anchor of [{ turnId: later.chunkId }, { unit: "header" }]) {
+      const chunk = store.chunks.get(later.chunkId)!;
+      store.chunks.insertMany([{ ...chunk, anchor: { key: chunk.anchor.key, ...anchor } }]);
+      expect(isShown(later)).toBe(false);
+      expect(outcome(reader(store), later.memoryId)).toEqual(told);
+    }
+  }
+});
+
+test.each([
+  ["the message in which an agent was told to forget it", { turnId: "m1" }],
+  ["an answer that cited it, in whatever chat", { turnId: "m2", cites: ["ev_jacket"] }],
+])("what is forgotten is withheld in %s, too", (_, place) => {
+  const store = openTestStore();
+  const jacket = remember(store, FACT, { evidence: { evidenceId: "ev_jacket" } });
+  const { chunkId, memoryId } = remember(store, { ...FACT, name: "Jonas has the jacket" });
+  const chunk = store.chunks.get(chunkId)!;
+  store.chunks.insertMany([{ ...chunk, anchor: { key: chunk.anchor.key, ...place } }]);
+  store.privacy.addOperationSnapshot({
+    operation: "restrict",
+    status: "applied",
+    actor: "model",
+    requestText: "",
+    targets: [jacket.memoryId],
+    fields: ["callPolicy"],
+    beforeState: {},
+    afterState: {},
+    threadId: "chat",
+    messageId: "m1",
+    createdAt: "2026-03-01T08:00:00.000Z",
+  });
+  const outcomes = () => [
+    outcome(reader(store), memoryId),
+    buildChunkHit(reader(store), store.chunks.get(chunkId)!, null, "done").allowed,
+  ];
+  expect(outcomes()).toEqual([["资料:作者指出"], true]);
+  store.graph.patchNode(jacket.memoryId, { callPolicy: "restricted" });
+  expect(outcomes()).toEqual(["restricted_span", false]);
+});
+
+test("what has nothing to do with a withheld sentence is told, though it stands in the same chat or on the same page", () => {
+  const store = openTestStore();
+  const { sourceId } = sampleSource();
+  const say = (speakerRole: "user" | "assistant", content: string, quote = content, more = {}) => {
+    const sample = { source: { sourceId }, content, quote, evidence: { speakerRole } };
+    const told = remember(store, { ...FACT, name: quote, ...more }, sample);
+    const anchor = { key: told.chunkId, turnId: told.chunkId };
+    store.chunks.insertMany([{ ...store.chunks.get(told.chunkId)!, speakerRole, anchor }]);
+    return told;
+  };
+  const placeOf = (chunkId: string, quote: string) => {
+    const start = store.chunks.get(chunkId)!.content.indexOf(quote);
+    return { chunkId, span: [start, start + quote.length] as [number, number] };
+  };
+  const isTold = ({ chunkId, memoryId }: ReturnType<typeof say>, fields: Reader = {}) => [
+    Array.isArray(outcome(reader(store, fields), memoryId)),
+    buildChunkHit(reader(store, fields), store.chunks.get(chunkId)!, null, "done").allowed,
+  ];
+
+  // A pasted key is in nothing but the texts that repeat it.
+  const key = say("user", "Why does it fail with sk-abcdefghijklmnop?");
+  const [answer, echo] = ["Lumen needs tokio 1.40.", "Use sk-abcdefghijklmnop."].map((text) =>
+    say("assistant", text),
+  );
+  store.graph.patchNode(key.memoryId, { callPolicy: "soft_only" });
+  expect([key, answer!, echo!].map((said) => isTold(said))).toEqual([
+    [false, false],
+    [true, true],
+    [false, false],
+  ]);
+
+  // The assistant comes back to it where an outside tool may not read.
+  const trip = say("user", "I fly to Oslo.");
+  say("user", "I have asthma.", undefined, { sensitiveCategories: ["health"] });
+  const advice = say("assistant", "Take your spray to Oslo.");
+  const again = { ...trip, evidenceId: "ev_again", speakerRole: "assistant" } as const;
+  store.evidence.insertMany([sampleEvidence({ ...again, ...placeOf(advice.chunkId, "to Oslo") })]);
+  expect([trip, advice].map((said) => isTold(said, { external: true }))).toEqual([
+    [true, true],
+    [false, false],
+  ]);
+
+  const dentist = say("user", "I see the dentist at nine.");
+  const correction = "The dentist is at ten.";
+  const page = say("user", `${correction} Anna knows him. Anna is in Rome.`, "is in Rome");
+  const anna = remember(
+    store,
+    { name: "Anna", assetClass: "entity", kind: "person" },
+    { evidence: placeOf(page.chunkId, "Anna knows") },
+  );
+  const elsewhere = { ...anna, evidenceId: "ev_anna", ...placeOf(page.chunkId, "Anna is") };
+  store.evidence.insertMany([sampleEvidence(elsewhere)]);
+  const him = remember(store, FACT, { evidence: placeOf(page.chunkId, "him") });
+  store.privacy.addOperationSnapshot({
+    operation: "correct",
+    status: "applied",
+    actor: "model",
+    requestText: correction,
+    targets: [dentist.memoryId],
+    fields: [],
+    beforeState: {},
+    afterState: {},
+    threadId: "chat",
+    messageId: page.chunkId,
+    createdAt: "2026-03-01T08:00:00.000Z",
+  });
+  for (const { memoryId } of [dentist, him]) {
+    store.graph.patchNode(memoryId, { callPolicy: "restricted" });
+  }
+  expect([dentist, page, anna].map((said) => isTold(said)[0])).toEqual([false, true, true]);
 });
 
 test("an outside tool gets nothing sensitive, whatever marks it", () => {

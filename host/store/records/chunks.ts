@@ -11,6 +11,9 @@ export type ChunkPage = {
   limit?: number | undefined;
 };
 
+/** How many chunks of a turn are looked at: some 24,000 characters. */
+const LONGEST_TURN = 20;
+
 /** The text of the records, in pieces; what the evidence of memories quotes. */
 export class SqliteChunkStore {
   readonly #db: SqlDatabase;
@@ -113,6 +116,29 @@ export class SqliteChunkStore {
       )
       .all(JSON.stringify(sourceIds))
       .map((row) => row.chunk_id);
+  }
+
+  /** For each of the chunks with which an assistant answers, the turn that it answers. */
+  turnsAnsweredBy(chunkIds: readonly string[]): Map<string, string[]> {
+    const before = (ordinal: string, isAssistant: string) => `
+      SELECT ordinal FROM source_chunks
+      WHERE source_id = answer.source_id AND content_version = answer.content_version
+        AND ordinal BETWEEN ${ordinal} - ${LONGEST_TURN} AND ${ordinal} - 1
+        AND (speaker_role = 'assistant') = ${isAssistant}
+      ORDER BY ordinal DESC LIMIT 1`;
+    const rows = this.#db
+      .prepare<{ answer_id: string; chunk_id: string }>(
+        `SELECT answer.chunk_id AS answer_id, turn.chunk_id
+         FROM (
+           SELECT *, (${before("answer.ordinal", "FALSE")}) AS turn_end FROM source_chunks answer
+           WHERE chunk_id IN ${LISTED} AND speaker_role = 'assistant'
+         ) answer CROSS JOIN source_chunks turn USING (source_id, content_version)
+         WHERE turn.ordinal <= turn_end
+           AND turn.ordinal > COALESCE((${before("turn_end", "TRUE")}), turn_end - ${LONGEST_TURN})`,
+      )
+      .all(JSON.stringify(chunkIds));
+    const turns = Map.groupBy(rows, (row) => row.answer_id);
+    return new Map(turns.entries().map(([id, turn]) => [id, turn.map((row) => row.chunk_id)]));
   }
 
   /** What is kept of a record's text as it was before or after this content version. */

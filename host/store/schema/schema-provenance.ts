@@ -126,6 +126,8 @@ CREATE TABLE IF NOT EXISTS operation_snapshots (
 CREATE INDEX IF NOT EXISTS operation_snapshots_created_idx ON operation_snapshots (created_at DESC);
 CREATE INDEX IF NOT EXISTS operation_snapshots_restrict_idx ON operation_snapshots (created_at DESC)
   WHERE operation = 'restrict';
+CREATE INDEX IF NOT EXISTS operation_snapshots_message_idx ON operation_snapshots (message_id)
+  WHERE message_id IS NOT NULL;
 
 CREATE TABLE IF NOT EXISTS redactions (
   redaction_id TEXT NOT NULL PRIMARY KEY,

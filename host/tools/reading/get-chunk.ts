@@ -1,4 +1,4 @@
-import { hitContext, knownTitles, restrictedChunk, sourceTitleOf } from "#access";
+import { hitContext, knownTitles, sourceTitleOf, withheldText } from "#access";
 import { implement } from "../implementation.ts";
 import { readerOf } from "./reader.ts";
 
@@ -7,7 +7,7 @@ export const getChunkImpl = implement("get_chunk", ({ chunkId }, context) => {
   const reader = hitContext(readerOf(context), "source_lookup", false);
   const chunk = reader.store.chunks.get(chunkId);
   const isOwn = reader.sessionSourceIds.has(chunk?.sourceId ?? "");
-  if (!chunk || isOwn || restrictedChunk(reader, chunkId)) {
+  if (!chunk || isOwn || withheldText(reader, chunk)) {
     const nothing = { content: null, sourceId: null, sourceTitle: null, contentVersion: null };
     return { found: false, chunkId, ...nothing, speakerRole: null };
   }

@@ -54,11 +54,11 @@ export function gateClaims(
   };
   const isWithheld = (quote: EvidenceRecord) =>
     context.external ? isInRestricted(quote) : sharesWithheldWords(context, quote);
-  const aboutOthers = new Set(
-    contributions
-      .filter(({ assertion }) => assertion.subjectKind === "entity" || assertion.ownerId)
-      .map(({ contribId }) => contribId),
-  );
+  const isAboutOthers = ({ contribId }: ProjectedClaim) =>
+    contributions.some(
+      ({ contribId: id, assertion: { subjectKind, ownerId } }) =>
+        id === contribId && (subjectKind === "entity" || ownerId),
+    );
   // An outside tool loses a claim with its first quote from a withheld passage. The user's own agent loses
   // one that has words in common with a withheld quote, unless it also rests on a passage that may be read.
   // What an assistant said again doesn't count where others have said it.
@@ -75,7 +75,7 @@ export function gateClaims(
     // a sentence, and what they do, tells what it is about. Who is also named in others is known by them.
     const isBeside = (quote: EvidenceRecord) => standsBesideWithheld(context, quote);
     if (assetClass === "entity") return telling.every(isBeside);
-    return aboutOthers.has(claim.contribId) && telling.some(isBeside);
+    return isAboutOthers(claim) && telling.some(isBeside);
   };
 
   const gated: GatedClaims = { claims: [], evidence: [], tags: new Set(), refusals: [] };

@@ -13,8 +13,8 @@ export { knownTitles, withKnownTitles } from "./record-titles.ts";
 export {
   restrictedChunk,
   restrictedChunksAmong,
-  withheldText,
   sharesWithheldWords,
+  withheldText,
 } from "./restricted-chunks.ts";
 export { sensitiveSource, sourceTitleOf } from "./sensitive.ts";
 export { getTopicMembers, TOPIC_STATE_PREFIX, type MemberRef } from "./topic-members.ts";

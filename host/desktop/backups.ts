@@ -1,8 +1,8 @@
 import { DEFAULT_PROFILE } from "#api";
 import { existsSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { BackupController } from "#backup";
+import { removeWhenFree } from "#disk";
 import type { Libraries } from "./library/libraries.ts";
 import { dirsOfRun } from "./library/library-dirs.ts";
 import type { ProgramRun } from "./library/library-options.ts";
@@ -25,7 +25,7 @@ export function createBackups(program: ProgramRun, libraries: Libraries): Backup
     async invalidateExternalAccess() {
       const service = await program.external?.service();
       if (service) service.invalidateAll();
-      else await rm(join(userData, "external-mcp-grants.json"), { force: true });
+      else await removeWhenFree(join(userData, "external-mcp-grants.json"));
     },
   });
 }

@@ -1,6 +1,6 @@
-import { closeSync, constants, ftruncateSync, openSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, constants, ftruncateSync, openSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { readTextIfPresent } from "#disk";
+import { readTextIfPresent, removeSyncWhenFree } from "#disk";
 
 /** Unlike "w" it doesn't empty the file first: a kill before the new text is there would lose the old one too. */
 const OVERWRITE = constants.O_WRONLY | constants.O_CREAT;
@@ -16,7 +16,7 @@ export const readDraft = (userData: string): string => readTextIfPresent(fileOf(
  */
 export function keepDraft(userData: string, text: string): void {
   if (!text) {
-    rmSync(fileOf(userData), { force: true });
+    removeSyncWhenFree(fileOf(userData));
     return;
   }
   const file = openSync(fileOf(userData), OVERWRITE, 0o600);

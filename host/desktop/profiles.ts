@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { DEFAULT_PROFILE, type Profile, type ProfileList } from "#api";
-import { readTextIfPresent, replaceFile } from "#disk";
+import { readTextIfPresent, renameSyncWhenFree, replaceFile } from "#disk";
 import { parseObject } from "#text";
 
 /** An id is a folder's name: ".." must never be one. */
@@ -44,7 +44,7 @@ function migrateLegacy(userData: string): void {
   const source = accounts.length === 1 ? join(users, accounts[0]!) : anonymous;
   if (!existsSync(source)) return;
   mkdirSync(folderOf(userData), { recursive: true, mode: 0o700 });
-  renameSync(source, target);
+  renameSyncWhenFree(source, target);
 }
 
 /** Lists the libraries that lie on the disk; their names are lost, but nothing else is. */
@@ -65,7 +65,7 @@ export function readProfiles(userData: string): ProfileList {
   const stored = readList(userData);
   if (stored) return stored;
   const file = fileOf(userData);
-  if (existsSync(file)) renameSync(file, `${file}.damaged-${Date.now()}`);
+  if (existsSync(file)) renameSyncWhenFree(file, `${file}.damaged-${Date.now()}`);
   migrateLegacy(userData);
   const list = listAnew(userData);
   writeProfiles(userData, list);

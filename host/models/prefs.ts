@@ -1,5 +1,4 @@
-import { renameSync } from "node:fs";
-import { readTextIfPresent, replaceFile } from "#disk";
+import { readTextIfPresent, renameSyncWhenFree, replaceFile } from "#disk";
 import { ModelPrefs, type ModelPrefsPatch } from "#harness";
 import { parseObject } from "#text";
 
@@ -31,7 +30,7 @@ export class PrefsStore {
     const { data } = ModelPrefs.safeParse(parseObject(text));
     if (!data) {
       const aside = `${this.#path}.damaged-${Date.now()}`;
-      renameSync(this.#path, aside);
+      renameSyncWhenFree(this.#path, aside);
       console.warn(`[harness] 偏好文件读不出来,按空处理,原文件保留在:${aside}`);
     }
     return data;

@@ -1,8 +1,15 @@
 import { createHash } from "node:crypto";
-import { appendFileSync, rmSync } from "node:fs";
+import { appendFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { chmodPrivate, DamagedFileError, libraryFiles, mkdirPrivate, namingDamage } from "#disk";
+import {
+  chmodPrivate,
+  DamagedFileError,
+  libraryFiles,
+  mkdirPrivate,
+  namingDamage,
+  removeSyncWhenFree,
+} from "#disk";
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS notifications (
@@ -43,7 +50,7 @@ export function openStoreFile(path: string): DatabaseSync {
     return namingDamage(path, () => open(path));
   } catch (error) {
     if (!(error instanceof DamagedFileError)) throw error;
-    for (const file of libraryFiles(path)) rmSync(file, { force: true });
+    for (const file of libraryFiles(path)) removeSyncWhenFree(file);
     return open(path);
   }
 }

@@ -1,7 +1,13 @@
-import { existsSync, renameSync, rmSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { config } from "#configuration";
-import { libraryFiles, mkdirPrivate, namingDamage } from "#disk";
+import {
+  libraryFiles,
+  mkdirPrivate,
+  namingDamage,
+  removeSyncWhenFree,
+  renameSyncWhenFree,
+} from "#disk";
 import type { SqlDatabase } from "./sql/driver.ts";
 import { nowIso } from "./ids.ts";
 import { checkpoint, openDb, SchemaIncompatibleError, storedVersion } from "./open.ts";
@@ -71,7 +77,7 @@ export class SqliteStoreProvider {
     const backup = `${dbPath}.v${readableVersion(dbPath) ?? "unknown"}.${time}.bak`;
     const targets = libraryFiles(backup);
     libraryFiles(dbPath).forEach((file, i) => {
-      if (existsSync(file)) renameSync(file, targets[i]!);
+      if (existsSync(file)) renameSyncWhenFree(file, targets[i]!);
     });
     return { backup, dbPath };
   }
@@ -80,7 +86,7 @@ export class SqliteStoreProvider {
   discard(userId: string): void {
     const path = dbPathFor(userId);
     this.#release(path);
-    for (const file of libraryFiles(path)) rmSync(file, { force: true });
+    for (const file of libraryFiles(path)) removeSyncWhenFree(file);
   }
 
   release(userId: string): void {

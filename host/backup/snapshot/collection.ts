@@ -6,13 +6,12 @@ import {
   lstatSync,
   readdirSync,
   readFileSync,
-  rmSync,
   writeFileSync,
   type Stats,
 } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BackupIssue } from "#api";
-import { mkdirPrivate } from "#disk";
+import { mkdirPrivate, removeSyncWhenFree } from "#disk";
 import { ensure } from "../error.ts";
 import { isSmall } from "../files.ts";
 import { MOST_ENTRIES } from "../manifest.ts";
@@ -123,7 +122,7 @@ export class Collection {
       return this.#unlessForbidden(file.path, () => {
         const target = this.#place(file, stage);
         // A folder may have lain there before.
-        if (this.#ahead.size > 0) rmSync(target, { recursive: true, force: true });
+        if (this.#ahead.size > 0) removeSyncWhenFree(target);
         return put(file, target);
       });
     });
@@ -137,7 +136,8 @@ export class Collection {
     const current = this.#files.filter(({ isAhead }) => isAhead);
     if (current.length === this.#ahead.size) return;
     const paths = new Set(current.map(({ path }) => path));
-    for (const path of this.#ahead.keys()) if (!paths.has(path)) rmSync(join(stage, path));
+    for (const path of this.#ahead.keys())
+      if (!paths.has(path)) removeSyncWhenFree(join(stage, path));
   }
 
   /** Where a file goes in the stage; its folder is there then. */

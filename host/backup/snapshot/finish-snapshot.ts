@@ -1,6 +1,7 @@
-import { existsSync, rmSync, statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { BackupSummary } from "#api";
+import { removeSyncWhenFree } from "#disk";
 import { finishErasure } from "#store";
 import { changing, countRows, reading } from "../databases.ts";
 import { ensure } from "../error.ts";
@@ -67,7 +68,7 @@ async function finishDatabases(
     } catch (error) {
       throw asSourceFault(error);
     }
-    rmSync(raw);
+    removeSyncWhenFree(raw);
   }
   return entries;
 }

@@ -1,7 +1,7 @@
-import { constants, copyFileSync, existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { constants, copyFileSync, existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { BackupProfile, type BackupIssue, type BackupTheme } from "#api";
-import { mkdirPrivate, writeFilePrivate } from "#disk";
+import { mkdirPrivate, removeSyncWhenFree, writeFilePrivate } from "#disk";
 import { storedFilename } from "#sessions";
 import type { SqlDatabase } from "#store";
 import { parseObject } from "#text";
@@ -44,7 +44,7 @@ export function copyAhead({ profiles }: BackupLayout, stage: string, latest?: nu
     requireSpace(stage, collection.bytesToCopy + MEBIBYTE);
     return collection.copyAhead(stage, latest);
   } catch {
-    rmSync(join(stage, "profiles"), { recursive: true, force: true });
+    removeSyncWhenFree(join(stage, "profiles"));
     return new Map();
   }
 }

@@ -1,6 +1,6 @@
-import { existsSync, renameSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { replaceFile } from "#disk";
+import { renameSyncWhenFree, replaceFile } from "#disk";
 import {
   FileCredentialStore,
   type Cipher,
@@ -149,7 +149,7 @@ function startingAnew(path: string, cipher: Cipher): Cipher {
   return {
     async encrypt(text) {
       const bytes = await cipher.encrypt(text);
-      if (!isAside) renameSync(path, freeName(`${path}.unreadable`));
+      if (!isAside) renameSyncWhenFree(path, freeName(`${path}.unreadable`));
       isAside = true;
       return bytes;
     },

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, renameSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { writeDurable } from "#disk";
+import { renameSyncWhenFree, writeDurable } from "#disk";
 import type { PlovikCredentials } from "#intake";
 import type { Cipher } from "#models";
 import { KeyLostError } from "#platform";
@@ -46,7 +46,7 @@ export function createPlovikCredentials(options: {
     const cipher = await requireCipher();
     const { isKeyLost } = await inspect();
     const bytes = await cipher.encrypt(JSON.stringify({ token }));
-    if (isKeyLost) renameSync(path, freeName(`${path}.unreadable`));
+    if (isKeyLost) renameSyncWhenFree(path, freeName(`${path}.unreadable`));
     writeDurable(path, bytes);
   }
 

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, openAsBlob, readFileSync } from "node:fs";
 import { open, rm } from "node:fs/promises";
-import { renameSyncWhenFree } from "#disk";
+import { removeWhenFree, renameSyncWhenFree } from "#disk";
 import { messages } from "#language";
 import { probeDurationMs } from "../files/file-tasks.ts";
 import { pipelineMessages } from "../messages.ts";
@@ -117,7 +117,7 @@ export function transcriptionState(uri: string): TranscriptionState {
     read: async () => readJson(checkpoint),
     write: (value) => writeBeside(original, checkpoint, value),
     complete: (transcript) => writeBeside(original, transcriptPathFor(original), transcript),
-    clear: () => rm(checkpoint, { force: true }),
+    clear: () => removeWhenFree(checkpoint),
   };
 }
 

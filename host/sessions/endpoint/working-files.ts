@@ -1,6 +1,6 @@
 import type { Stats } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
-import { basename, isAbsolute, join, normalize, sep } from "node:path";
+import { basename, join, sep } from "node:path";
 import {
   restoredPath,
   type FileTreeEntry,
@@ -8,7 +8,7 @@ import {
   type SessionHeader,
 } from "#harness";
 import { fileAnswer } from "#requests";
-import { pathWithin, realpathDeep } from "../real-path.ts";
+import { placeWithin, realpathDeep } from "../real-path.ts";
 import { Refusal } from "./answers.ts";
 import { contentTypeOf } from "./content-types.ts";
 
@@ -73,9 +73,7 @@ const statOf = (path: string) => stat(path).catch(() => null);
 function locate(header: SessionHeader, asked: string): { path: string; inFolder: string } {
   if (header.cwdNeedsReconnect) throw new Refusal(409, "cwd_missing");
   const root = realpathDeep(header.cwd);
-  const moved = restoredPath(asked, header.restorePaths);
-  const path = realpathDeep(isAbsolute(moved) ? normalize(moved) : join(root, moved));
-  const inFolder = pathWithin(root, path);
-  if (inFolder === null) throw new Refusal(403, "outside_workspace");
-  return { path, inFolder };
+  const found = placeWithin(root, restoredPath(asked, header.restorePaths));
+  if (!found) throw new Refusal(403, "outside_workspace");
+  return found;
 }

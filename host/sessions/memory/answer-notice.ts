@@ -1,8 +1,8 @@
-import { readFileSync, realpathSync, statSync } from "node:fs";
-import { extname, resolve } from "node:path";
+import { readFileSync, statSync } from "node:fs";
+import { extname } from "node:path";
 import type { SessionEvent } from "#harness";
 import { memoryToolBaseName, type MemoryAnswerNotice, type MemoryReadSet } from "#tools";
-import { pathWithin } from "../real-path.ts";
+import { placeWithin, realpathDeep } from "../real-path.ts";
 import type { RunEndEvent } from "./session-memory.ts";
 import { parseMemoryToolOutput } from "./memory-refs.ts";
 
@@ -76,10 +76,8 @@ function answerArtifacts(events: readonly SessionEvent[], cwd: string): string[]
 
 function writtenText(cwd: string, asked: string, since: number) {
   try {
-    const root = realpathSync(cwd);
-    const path = realpathSync(resolve(root, asked));
-    const name = pathWithin(root, path);
-    if (!name || !TEXT_OUTPUTS.includes(extname(path).toLowerCase())) return null;
+    const { path, inFolder: name } = placeWithin(realpathDeep(cwd), asked) ?? {};
+    if (!path || !name || !TEXT_OUTPUTS.includes(extname(path).toLowerCase())) return null;
     const stats = statSync(path);
     if (!stats.isFile() || stats.size > MAX_BYTES || stats.mtimeMs < since) return null;
     const text = new TextDecoder("utf-8", { fatal: true }).decode(readFileSync(path));

@@ -44,9 +44,12 @@ export function spawnCli(
   args: readonly string[],
   options: SpawnOptions = {},
 ): ChildProcess {
-  const form = launchOf(command, args, options.env ?? process.env);
+  const { env = process.env } = options;
+  const form = launchOf(command, args, env);
   return spawn(form.command, form.args, {
     ...options,
+    // The interpreter looks for programs in the working folder first, and a chat's may hold a stranger's.
+    env: form.verbatim ? { ...env, NoDefaultCurrentDirectoryInExePath: "1" } : env,
     windowsHide: true,
     windowsVerbatimArguments: form.verbatim,
   });

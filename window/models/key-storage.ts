@@ -5,6 +5,7 @@ import { useSecureStorage } from "#window/lib";
 export function useKeyStorageBlock(): string | undefined {
   const { t } = useTranslation("ui");
   const { available, decryptFailed } = useSecureStorage();
-  if (!available) return t("secureStorage.unavailable");
+  const { platform: context } = window.kestrilon;
+  if (!available) return t("secureStorage.unavailable", { context });
   return decryptFailed ? t("secureStorage.locked") : undefined;
 }

@@ -22,7 +22,7 @@ export function createCredentials({ userData, secureStorage }: ProgramRun): Cred
     cipherOf: secureStorage.cipher,
     memoryProviders: [RELAY_PROVIDER_ID],
     messages: {
-      unavailable: () => t("secureStorage.unavailable"),
+      unavailable: () => t("secureStorage.unavailable", { context: process.platform }),
       locked: () => t("secureStorage.locked"),
     },
     onDecryptFailure: secureStorage.noteDecryptFailure,

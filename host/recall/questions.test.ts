@@ -39,6 +39,9 @@ const NOTES = {
   series: "Jonas wants to watch The Last of Us with me.",
   boiler: "Turn off the boiler.",
   eggs: "No eggs for Felix.",
+  phone: "iPhone15的屏幕碎了,送去徐家汇修。",
+  charger: "Mate 60 Pro 的充电器在抽屉里。",
+  quarter: "The rent goes up im 1. Quartal.",
   // These share only words with a question that say nothing.
   kettle: "The kettle doesn't boil.",
   viewing: "They're back in June.",
@@ -96,6 +99,12 @@ const QUESTIONS: Record<string, keyof typeof NOTES | null> = {
   "What if they're allergic to eggs?": "adam",
   "Who isn't vaccinated?": null,
   "Why doesn't Ines ring?": null,
+  iPhone: "phone",
+  我的iPhone在哪修: "phone",
+  "iPhone 15": "phone",
+  Mate60: "charger",
+  Mate60Pro: null,
+  "When did I buy the M1?": null,
 };
 
 test("short questions find their note, and none that only shares what joins their words", () => {

@@ -106,6 +106,26 @@ test("an agent makes memories less visible, never more", async () => {
   expect({ actor, requestText }).toEqual({ actor: "model", requestText: "别再用" });
 });
 
+test("somebody else's event, which has no card, can be marked as sensitive once it is knowledge", async () => {
+  const store = openTestStore();
+  const illness = { title: "Lena 住院", subjectKind: "unknown" } as const;
+  const event = remember(store, illness, { memoryKind: "event" });
+  const said = "Lena 住院的事标为敏感";
+  const target = { targetKind: "event", targetId: event.memoryId, targetClass: "knowledge" };
+  const { result } = await manage(by(store, said), said, { type: "reclassify", ...target });
+  const patch = { callPolicy: "soft_only" };
+  const restriction = { nodeId: result["id"], operation: "restrict", reason: said, patch };
+  await callMemoryTool("update_asset", restriction, by(store, said));
+  const ask = (allowSoftOnly: boolean) =>
+    callMemoryTool(
+      "recall",
+      { query: "住院" },
+      by(store, "住院", { allowSoftOnly: () => allowSoftOnly }),
+    );
+  expect((await ask(false)).hits).toEqual([]);
+  expect((await ask(true)).hits).toContainEqual(expect.objectContaining({ name: "Lena 住院" }));
+});
+
 test.each([
   ["2024", { occurredAt: "2024", timePrecision: "year" }],
   [" 2024-03 ", { occurredAt: "2024-03", timePrecision: "month" }],

@@ -54,10 +54,10 @@ export function errorResponse(error: unknown, label: string): Response {
     return errorAnswer(400, { error: error.message, code: "bad_request" });
   }
   if (error instanceof SchemaIncompatibleError) {
-    const { found, expected } = error;
+    const { code, message, found, expected } = error;
     return errorAnswer(409, {
-      error: text.schemaIncompatible,
-      code: "schema_incompatible",
+      error: code === "library_newer" ? message : text.schemaIncompatible,
+      code,
       details: { found, expected },
     });
   }

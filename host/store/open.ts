@@ -12,23 +12,30 @@ export const schemaMessages = defineMessages(
   {
     incompatible: (found: string | null, expected: number) =>
       `记忆库 schema 版本 ${found ?? "未知"} 与当前程序(${expected})不兼容:已停止读写、库文件原样保留;在设置里「重建记忆库」后再用`,
+    newer: "记忆库来自较新版本的 Kestrilon,已原样保留;请先更新 Kestrilon 再打开",
   },
   {
     incompatible: (found, expected) =>
       `Memory library schema version ${found ?? "unknown"} is incompatible with this app (${expected}): reads and writes stopped, the library file is left as is. Rebuild the memory library in Settings to continue`,
+    newer:
+      "Your memory library is from a newer version of Kestrilon and was left as it is. Update Kestrilon to open it.",
   },
 );
 
 /** The library file was made by another version of the program; it is left exactly as it is. */
 export class SchemaIncompatibleError extends Error {
   override readonly name = "SchemaIncompatibleError";
-  readonly code = "schema_incompatible";
+  /** Nobody is told to begin anew where a newer program opens everything. */
+  readonly code: "schema_incompatible" | "library_newer";
   readonly dbPath: string;
   readonly found: string | null;
   readonly expected = SCHEMA_VERSION;
 
   constructor(dbPath: string, found: string | null) {
-    super(messages(schemaMessages).incompatible(found, SCHEMA_VERSION));
+    const isNewer = Number(found) > SCHEMA_VERSION;
+    const { newer, incompatible } = messages(schemaMessages);
+    super(isNewer ? newer : incompatible(found, SCHEMA_VERSION));
+    this.code = isNewer ? "library_newer" : "schema_incompatible";
     this.dbPath = dbPath;
     this.found = found;
   }

@@ -53,7 +53,13 @@ export function errorText(error: unknown): string {
 }
 
 /** Failures for which another try is no cure: the host's sentence says what is, or names the file. */
-const EXPLAINED = ["schema_incompatible", "file_damaged", "disk_full", "harness_failed"];
+const EXPLAINED = [
+  "schema_incompatible",
+  "library_newer",
+  "file_damaged",
+  "disk_full",
+  "harness_failed",
+];
 
 /** The host's own sentence, where it tells the user more than the kind of the error does. */
 export function explanationOf(error: unknown): string | undefined {

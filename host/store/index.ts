@@ -34,7 +34,15 @@ export type {
   NodeRecord,
 } from "./memories/graph-records.ts";
 export type { NodeQuery } from "./memories/graph.ts";
-export { deriveRelationId, fingerprintOf, newId, nowIso, sha256, shortHash } from "./ids.ts";
+export {
+  deriveRelationId,
+  fingerprintOf,
+  newId,
+  nowAfter,
+  nowIso,
+  sha256,
+  shortHash,
+} from "./ids.ts";
 export type {
   EventSourceRef,
   MemoryEventInput,

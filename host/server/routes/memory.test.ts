@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { growthRoutes, ingestRoutes, memoryRoutes, sourceRoutes } from "#api";
 import { setEngineResolver } from "#engine";
 import { onLibraryRebuilt } from "#memory";
@@ -205,15 +205,27 @@ test("a run is cancelled in the middle of a call, and resumed", async () => {
   expect(await library.ask(cancelRun, { params })).toMatchObject(refused(409, "run_already_done"));
 });
 
+const newRun = (): NewRun => ({
+  sourceId: remember(store, TEA).sourceId,
+  contentVersion: 1,
+  kind: "full",
+  coverage: { anchors: [] },
+  params: {},
+});
+
+test("a record tells how it was last read, also when the clock was set back before that", async () => {
+  const run = newRun();
+  createRun(store, { ...run, initialStatus: "failed" });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  createRun(store, run);
+  const body = { sourceIds: [run.sourceId] };
+  const { items } = (await library.ask(sourceRoutes.status, { body })).body;
+  expect(items).toMatchObject([{ extractStatus: "queued" }]);
+});
+
 test("a run is not resumed beside another run of its record", async () => {
-  const { sourceId } = remember(store, TEA);
-  const run: NewRun = {
-    sourceId,
-    contentVersion: 1,
-    kind: "full",
-    coverage: { anchors: [] },
-    params: {},
-  };
+  const run = newRun();
   const { runId } = createRun(store, { ...run, initialStatus: "failed" });
   createRun(store, run);
   expect(await library.ask(recoverRun, { params: { runId } })).toMatchObject(

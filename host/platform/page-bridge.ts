@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AppPages } from "./app-pages.ts";
 import type { Page } from "./page.ts";
+import { followTimeZone } from "./time-zone.ts";
 
 /** The frame from which a request came. */
 export interface BridgeSender {
@@ -60,6 +61,8 @@ interface FromPage {
   focused?: boolean;
   /** Instead of a request: what became of a notice. */
   notice?: NoticeEvent;
+  /** Instead of a request: the time zone. */
+  zone?: string;
 }
 
 const BINDING = `host${randomBytes(8).toString("hex")}`;
@@ -113,7 +116,7 @@ export async function openBridge(
   }
 
   devTools.on("Runtime.bindingCalled", ({ payload, executionContextId: context }) => {
-    const { id, channel, args, open, focused, notice } = JSON.parse(payload) as FromPage;
+    const { id, channel, args, open, focused, notice, zone } = JSON.parse(payload) as FromPage;
     const from = frames.get(context);
     const sender =
       from === undefined
@@ -125,6 +128,7 @@ export async function openBridge(
       if (focused) onFocus?.();
       if (open !== undefined) onNewWindow(open);
       if (notice) onNotice?.(notice);
+      if (zone) followTimeZone(zone);
       return;
     }
     options.answer(channel, args, sender).then(

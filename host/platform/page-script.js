@@ -128,6 +128,11 @@ function openBridge({ name, binding, receiver, members, values, pages, devTools 
   for (const type of ["focus", "blur", "pageshow", "visibilitychange"])
     window.addEventListener(type, tellFocus);
 
+  // The browser notices when the user travels; the host can't on every system.
+  const tellZone = () => send({ zone: Intl.DateTimeFormat().resolvedOptions().timeZone });
+  window.addEventListener("pageshow", tellZone);
+  setInterval(tellZone, 60_000);
+
   // A file dropped beside a drop zone would replace the page.
   for (const type of ["dragover", "drop"])
     window.addEventListener(type, (event) => {

@@ -1,4 +1,4 @@
-import { Worker } from "node:worker_threads";
+import { SHARE_ENV, Worker } from "node:worker_threads";
 import { currentLocale, type Locale } from "#language";
 import type { SqliteStoreImpl } from "#store";
 import { WorkerChannel } from "./worker-channel.ts";
@@ -10,7 +10,13 @@ import { WorkerChannel } from "./worker-channel.ts";
 export type Questions = Record<string, (store: SqliteStoreImpl, ...values: never[]) => unknown>;
 
 export type ReadingWorkerData = { script: string; userId: string; path: string };
-export type ReadingRequest = { name: string; values: unknown[]; locale: Locale };
+export type ReadingRequest = {
+  name: string;
+  values: unknown[];
+  locale: Locale;
+  /** How far the host's time is from that of Greenwich now, in minutes. */
+  offset: number;
+};
 
 /** What a question takes after the store. */
 export type ValuesOf<Question> = Question extends (store: never, ...values: infer Values) => unknown
@@ -51,11 +57,12 @@ export class ReadingThread<Known extends Questions> {
     name: Name,
     ...values: ValuesOf<Known[Name]>
   ): Promise<ReturnType<Known[Name]>> {
+    const offset = new Date().getTimezoneOffset();
     // No second connection reaches a library that lives in memory.
     const answer =
       store.path === ":memory:"
         ? this.#answerHere(store, name, values)
-        : this.#askThread(store, { name, values, locale: currentLocale() });
+        : this.#askThread(store, { name, values, locale: currentLocale(), offset });
     return (await answer) as ReturnType<Known[Name]>;
   }
 
@@ -84,7 +91,7 @@ export class ReadingThread<Known extends Questions> {
 
     const { userId, path } = store;
     const workerData: ReadingWorkerData = { script: this.#script.href, userId, path };
-    const start = () => new Worker(READING_WORKER, { workerData, execArgv: [] });
+    const start = () => new Worker(READING_WORKER, { workerData, execArgv: [], env: SHARE_ENV });
     const channel = new WorkerChannel<ReadingRequest, unknown>(start, STOPPED, this.#idleMs);
     const end = (): Promise<void> => {
       this.#channels.delete(store);

@@ -11,9 +11,12 @@ const { questions } = (await import(script)) as { questions: Questions };
 
 let library: SqliteStoreImpl | undefined;
 
-parentPort!.on("message", ({ id, name, values, locale }: ReadingRequest & { id: number }) => {
+parentPort!.on("message", (request: ReadingRequest & { id: number }) => {
+  const { id, name, values, locale, offset } = request;
   try {
     setLocaleResolver(() => locale);
+    // The user has travelled. A thread keeps its first time zone until this variable changes, or is deleted again.
+    if (new Date().getTimezoneOffset() !== offset) delete process.env["TZ"];
     const store = (library ??= openLibrary());
     const answer = store.transaction(() => questions[name]!(store, ...(values as never[])));
     send({ id, answer }, ownBuffer(answer));

@@ -2,6 +2,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { TextItem } from "pdfjs-dist/types/src/display/api.d.ts";
 import { withoutLookAlikes } from "./look-alikes.ts";
+import { mendMisreadLetters } from "./misread-letters.ts";
 import { addTyped, readTyped } from "./pdf-annotations.ts";
 import { isAboveLetter, lineText, shapeOf } from "./right-to-left.ts";
 
@@ -32,6 +33,7 @@ export async function pdfToText(bytes: Uint8Array, assets?: string): Promise<Pdf
       const page = await document.getPage(number);
       const { items } = await page.getTextContent();
       const texts = items.filter((item) => "str" in item);
+      mendMisreadLetters(texts);
       addTyped(texts, typed.get(number - 1) ?? []);
       pages.push(joinItems(texts).trim());
       page.cleanup();

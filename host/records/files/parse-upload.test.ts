@@ -83,6 +83,18 @@ const formats = `<numFmts><numFmt numFmtId="164" formatCode="[h]:mm"/><numFmt nu
   <cellXfs>${[0, 14, 20, 164, 165, 166].map((id) => `<xf numFmtId="${id}"/>`).join("")}</cellXfs>`;
 const timed = (...cells: [style: number, value: number][]) =>
   `<row>${cells.map(([style, value]) => `<c s="${style}"><v>${value}</v></c>`).join("")}</row>`;
+const pronounced = '大道</t></r><rPh sb="0" eb="1"><t>dà</t></rPh><r><t>';
+/** With the pronunciations that Excel keeps of typed words, a picture of WPS Office, and a part's name in capitals. */
+const chineseWorkbook = edited(
+  sampleXlsx(
+    {
+      A: `<row>${cell("A1", "s", "0")}<c t="inlineStr"><is><r><t>${pronounced}</t></r></is></c>
+          ${cell("C1", "str", "=DISPIMG(&quot;ID_61A4C7AE&quot;,1)")}<c><v>8</v></c></row>`,
+    },
+    [pronounced],
+  ),
+  (zip) => zip.replaceAll("sharedStrings", "SharedStrings"),
+);
 const paragraph = (text: string, style = "") =>
   `<w:p><w:pPr>${style && `<w:pStyle w:val="${style}"/>`}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
 
@@ -229,6 +241,7 @@ test.each<[string, string | Uint8Array, string, string, string]>([
   ["china.pdf", chineseBytes, "china", "北斗星", "plain_text"],
   ["abc.pdf", samplePdf([ALPHABET]), "abc", ALPHABET, "plain_text"],
   ["title.pdf", samplePdf([UNDER_TITLE]), "title", UNDER_TITLE, "plain_text"],
+  ["wps.xlsx", chineseWorkbook, "wps", "# A\n大道 | 大道 |  | 8", "plain_text"],
   ["s.srt", "1\n00:00:01,5 --> 00:00:02,25\n你好\n", "s", "你好", "plain_text"],
   [
     "s.vtt",

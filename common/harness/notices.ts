@@ -26,6 +26,7 @@ export const ModelFailureKind = z.enum([
   "rate_limit",
   "timeout",
   "connection",
+  "blocked",
   "auth",
   "credit",
   "context",

@@ -202,8 +202,10 @@ test("a key is tried before it is kept", async () => {
   expect(await runtime.apiKeyFor("google")).toBeUndefined();
   expect(vendor.listed).toHaveLength(2);
 
-  vendor.models = fail(503);
-  expect(await runtime.verifyAndSetCredential("google", TEST_KEY)).toBe(false);
+  for (const failure of [fail(503), fail(403, "Country, region, or territory not supported")]) {
+    vendor.models = failure;
+    expect(await runtime.verifyAndSetCredential("google", TEST_KEY)).toBe(false);
+  }
   vendor.models = [];
   expect(await runtime.verifyAndSetCredential("google", TEST_KEY)).toBe(true);
   const { url, headers } = vendor.listed.at(-1)!;

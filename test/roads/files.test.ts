@@ -295,3 +295,25 @@ test("pictures are paged beyond the first 30, and a description appears when its
   await page.keyboard.press("Escape");
   await page.getByText("40×30").waitFor({ state: "detached" });
 });
+
+test("cells are copied as from a spreadsheet, also those that are out of sight", async () => {
+  const far = "\tfar".repeat(9);
+  const lines = Array.from({ length: 300 }, (_, row) => `${row}/0\t\t${row}/2${far}`);
+  await showWorkingFile("sums.csv", lines.join("\n").replaceAll("\t", ","));
+  await page.context().grantPermissions(["clipboard-read"]);
+  const cells = shown().getByRole("cell");
+  async function copied(): Promise<string> {
+    await page.keyboard.press("Control+c");
+    return page.evaluate<string>("navigator.clipboard.readText()");
+  }
+
+  await cells.getByText("5/0", { exact: true }).click();
+  await cells.getByText("5/2", { exact: true }).click({ modifiers: ["Shift"] });
+  expect(await copied()).toBe("5/0\t\t5/2");
+  await cells.getByText("7/0", { exact: true }).click();
+  await page.mouse.wheel(0, 5000);
+  await cells.getByText("180/2", { exact: true }).click({ modifiers: ["Shift"] });
+  expect(await copied()).toBe(lines.slice(7, 181).join("\n"));
+  await page.keyboard.press("Control+a");
+  expect(await copied()).toBe(lines.join("\n"));
+});

@@ -1,0 +1,49 @@
+import type { ClipboardEvent, KeyboardEvent } from "react";
+import type { PreviewSheet } from "#api";
+
+export interface Place {
+  row: number;
+  column: number;
+}
+
+const placeOf = (cell: Element): Place => ({
+  row: Number(cell.getAttribute("aria-rowindex")) - 1,
+  column: Number(cell.getAttribute("aria-colindex")) - 1,
+});
+const cellsIn = (parent: ParentNode) => [...parent.querySelectorAll("[aria-colindex]")];
+
+/** Where the user's selection begins and ends: it would move if these cells went. */
+export function endsOfSelection(table: Element): Place[] {
+  const { anchorNode, focusNode } = getSelection()!;
+  return cellsIn(table)
+    .filter((cell) => cell.contains(anchorNode) || cell.contains(focusNode))
+    .map(placeOf);
+}
+
+/** Ctrl+A marks the table, not the whole window. */
+export function markAll(event: KeyboardEvent): void {
+  if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== "a") return;
+  event.preventDefault();
+  getSelection()!.selectAllChildren(event.currentTarget);
+}
+
+/**
+ * Copies cells as a spreadsheet does. The browser would run them together, and leave out those out of sight:
+ * of several rows, all cells are copied.
+ */
+export function copyCells(event: ClipboardEvent, rows: PreviewSheet["rows"]): void {
+  const selection = getSelection()!;
+  if (selection.isCollapsed) return;
+  const range = selection.getRangeAt(0);
+  const cells = cellsIn(range.cloneContents());
+  const last = cells.findLast(({ textContent }) => textContent); // A triple click ends before the next cell's text.
+  if (!last) return;
+  const [from, to] = [placeOf(cells[0]!), placeOf(last)];
+  let copied = rows.slice(from.row, to.row + 1);
+  if (range.startContainer === event.currentTarget) copied = rows;
+  else if (last === cells[0]) copied = [[last.textContent]];
+  else if (copied.length === 1) copied = [copied[0]!.slice(from.column, to.column + 1)];
+  const lines = copied.map((line) => line.map((cell) => cell.replace(/\s+/g, " ")).join("\t"));
+  event.preventDefault();
+  event.clipboardData.setData("text/plain", lines.join("\n"));
+}

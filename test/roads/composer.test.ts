@@ -129,6 +129,15 @@ test("a queued message is edited and starts after the run; another is steered in
   expect(vendor.requests.at(-2)?.text).toContain("Third");
 });
 
+test("words and links can be dragged into the field; beside it, a link doesn't replace the page", async () => {
+  vendor.answer("Ask [the tea house](https://tea.example/) first.");
+  await send("Where?");
+  const link = page.getByRole("link", { name: "the tea house" });
+  await link.dragTo(page.getByRole("complementary"));
+  await link.dragTo(field());
+  await expect.poll(written).toBe("https://tea.example/");
+});
+
 test("files for the memory never reach the agent: not by queueing, nor when they can't be read", async () => {
   const path = join(program.home, "日记.md");
   const stage = async () => {

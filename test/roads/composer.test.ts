@@ -138,6 +138,19 @@ test("words and links can be dragged into the field; beside it, a link doesn't r
   await expect.poll(written).toBe("https://tea.example/");
 });
 
+test("what is copied from a dark window can be read on white paper", async () => {
+  await page.emulateMedia({ colorScheme: "dark" });
+  await page.getByRole("main").getByText("Where?").last().click({ clickCount: 3 });
+  await page.keyboard.press("Control+c");
+  await page.context().grantPermissions(["clipboard-read"]);
+  const html = await page.evaluate<string>(
+    `navigator.clipboard.read().then(([item]) => item.getType("text/html")).then((html) => html.text())`,
+  );
+  const [, red] = /[ "]color: rgb\((\d+)/.exec(html)!;
+  expect(Number(red)).toBeLessThan(100);
+  expect(await page.locator("html").getAttribute("data-theme")).toBe("dark");
+});
+
 test("files for the memory never reach the agent: not by queueing, nor when they can't be read", async () => {
   const path = join(program.home, "日记.md");
   const stage = async () => {

@@ -24,6 +24,8 @@ export const BackupManifest = BackupSummary.extend({
   version: z.literal(1),
   /** The empty folders. */
   directories: z.array(Path).max(MOST_ENTRIES).default([]),
+  /** The names of working files and folders whose paths end in another, since not every system allows theirs. */
+  names: z.record(Path, z.string().regex(/^(?!\.{1,2}$)[^/\0]+$/)).default({}),
   /** Where each profile's folders lay on the machine that took the backup. */
   locations: z.record(
     z.string(),

@@ -1,4 +1,5 @@
 import { isAbsolute, relative, sep } from "node:path";
+import { parse } from "node:path/posix";
 import { ensure } from "./error.ts";
 
 export const LONGEST_PATH = 2048;
@@ -36,21 +37,18 @@ export function safeArchivePath(path: string): string {
   return path;
 }
 
-/** What Windows doesn't allow in a name: these characters, a dot or space at the end, and device names. */
-const NOT_ON_WINDOWS =
-  // oxlint-disable-next-line no-control-regex -- control characters are among them
-  /[<>"|?*\u0001-\u001f]|[. ]$|^(?=(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$))./gi;
+/** What lies in the working folders has names of the user's; all other files have names of ours. */
+export const isWorkingFile = (path: string): boolean =>
+  /^profiles\/[\w-]+\/workspace\/./s.test(path);
 
-const encoded = (character: string) => `%${Buffer.from(character).toString("hex").toUpperCase()}`;
-
-/** Where a working file lies on Windows: "what?.md" becomes "what%3F.md". The other files have names of ours. */
-export function windowsPath(path: string): string {
-  return path.replace(/(?<=^profiles\/[\w-]+\/workspace\/).+/s, (rest) =>
-    rest
-      .split("/")
-      .map((name) => name.replace(NOT_ON_WINDOWS, encoded))
-      .join("/"),
-  );
+/** "notes.md", or "notes (2).md" where that is taken. */
+export function freePath(path: string, isTaken: (path: string) => boolean): string {
+  if (!isTaken(path)) return path;
+  const { dir, name, ext } = parse(path);
+  for (let count = 2; ; count++) {
+    const free = `${dir}/${name} (${count})${ext}`;
+    if (!isTaken(free)) return free;
+  }
 }
 
 /** A folder lies inside itself. */

@@ -16,7 +16,8 @@ import {
   LONGEST_MANIFEST,
   type BackupEntry,
 } from "../manifest.ts";
-import { safeArchivePath, windowsPath } from "../paths.ts";
+import { safeArchivePath } from "../paths.ts";
+import { setLocalNames } from "./local-names.ts";
 import { derive, LONGEST_PASSWORD, readPrefix, TAG_BYTES } from "./prefix.ts";
 
 /** The buffer between two steps of the pipeline, so that reading, unpacking, hashing and writing overlap. */
@@ -76,7 +77,7 @@ function unpack(
     const manifest = await readManifest(reader);
     const paths = [...manifest.directories, ...manifest.entries.map((entry) => entry.path)];
     checkManifest(manifest, paths);
-    if (platform === "win32") renameForWindows(manifest);
+    setLocalNames(manifest, platform);
     const segments = paths.reduce((sum, each) => sum + each.split("/").length, 0);
     requireSpace(stage, manifest.bytes + 64 * MEBIBYTE, segments);
     for (const folder of manifest.directories) mkdirPrivate(join(stage, folder));
@@ -94,12 +95,6 @@ async function readManifest(reader: Reader): Promise<BackupManifest> {
   const manifest = BackupManifest.safeParse(parseObject(text)).data;
   ensure(manifest, "backup_version");
   return manifest;
-}
-
-/** Replaces names that Windows doesn't allow, so that one of them doesn't fail the whole restore. */
-function renameForWindows(manifest: BackupManifest): void {
-  manifest.directories = manifest.directories.map(windowsPath);
-  for (const entry of manifest.entries) entry.path = windowsPath(entry.path);
 }
 
 function checkManifest(manifest: BackupManifest, paths: string[]): void {

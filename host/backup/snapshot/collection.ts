@@ -15,7 +15,7 @@ import { mkdirPrivate, removeSyncWhenFree } from "#disk";
 import { ensure } from "../error.ts";
 import { isSmall } from "../files.ts";
 import { MOST_ENTRIES } from "../manifest.ts";
-import { isArchivePath } from "../paths.ts";
+import { freePath, isArchivePath } from "../paths.ts";
 
 type Planned = {
   source: string;
@@ -35,6 +35,8 @@ const COARSEST_TIME_MS = 2000;
 /** What goes into a backup and what can't: first listed, then copied into the stage. */
 export class Collection {
   readonly directories: string[] = [];
+  /** The own names of files and folders that couldn't keep them in the archive, by their paths there. */
+  readonly names: Record<string, string> = {};
   readonly #files: Planned[] = [];
   readonly #issues = new Map<string, BackupIssue>();
   /** Keyed by their lower case, since some file systems ignore case. */
@@ -98,10 +100,11 @@ export class Collection {
       return;
     }
     this.#seen.getOrInsert(source, stats);
-    const names = this.#unlessForbidden(path, () => readdirSync(source));
-    for (const name of names ?? []) this.tree(join(source, name), `${path}/${name}`, true);
     // The folder of all working folders is made when the library opens.
-    if (names?.length === 0 && path.split("/").length > 3 && this.#take(path)) {
+    const isNew = path.split("/").length > 3 && this.#take(path);
+    const names = this.#unlessForbidden(path, () => readdirSync(source));
+    for (const name of names ?? []) this.tree(join(source, name), this.#pathOf(path, name), true);
+    if (isNew && names?.length === 0) {
       ensure(this.directories.push(path) <= MOST_ENTRIES, "backup_too_large");
     }
   }
@@ -148,6 +151,15 @@ export class Collection {
     if (folder !== this.#folder) mkdirPrivate(folder);
     this.#folder = folder;
     return target;
+  }
+
+  /** Where a listed file goes: in an archive no name has "\\" or ":", and no two differ only in case. */
+  #pathOf(folder: string, name: string): string {
+    const own = `${folder}/${name}`;
+    const isTaken = (path: string) => this.#taken.has(path.toLowerCase());
+    const path = freePath(own.replace(/[\\:]/g, "_"), isTaken);
+    if (path !== own) this.names[path] = name;
+    return path;
   }
 
   /** False for a path that was taken before, and for one that no reader would accept. */

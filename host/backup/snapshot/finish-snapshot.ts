@@ -24,7 +24,7 @@ export async function finishSnapshot(
   stage: string,
   helper: BackupThread,
 ): Promise<BackupSummary> {
-  const { layout, files, databases, directories, issues } = gathered;
+  const { layout, files, databases, directories, names, issues } = gathered;
   ensure(files.length + databases.length <= MOST_ENTRIES, "backup_too_large");
   const [ofFiles, ofDatabases] = await Promise.all([
     measure(stage, files),
@@ -42,6 +42,7 @@ export async function finishSnapshot(
     format: "kestrilon-backup",
     version: 1,
     directories,
+    names,
     locations: Object.fromEntries(layout.profiles.map((each) => [each.id, locationsOf(each)])),
     entries,
   });

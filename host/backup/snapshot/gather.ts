@@ -26,6 +26,7 @@ export type Gathered = {
   layout: BackupLayout;
   files: string[];
   directories: string[];
+  names: Record<string, string>;
   issues: BackupIssue[];
   /** Each lies at `rawCopyOf` its path. */
   databases: { path: string; kind: DatabaseKind }[];
@@ -69,8 +70,8 @@ export function gather(
   writeFilePrivate(join(stage, MODEL_SETTINGS), JSON.stringify(prefs));
 
   const files = [...collection.copyInto(stage), DESKTOP_SETTINGS, MODEL_SETTINGS];
-  const { directories, issues } = collection;
-  return { layout, files, directories, issues, databases };
+  const { directories, names, issues } = collection;
+  return { layout, files, directories, names, issues, databases };
 }
 
 /** Reports any failed check of the user's own database as damage, except for another version or a full disk. */

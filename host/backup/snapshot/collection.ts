@@ -15,7 +15,7 @@ import { mkdirPrivate, removeSyncWhenFree } from "#disk";
 import { ensure } from "../error.ts";
 import { isSmall } from "../files.ts";
 import { MOST_ENTRIES } from "../manifest.ts";
-import { freePath, isArchivePath } from "../paths.ts";
+import { freePath, isArchivePath, isWorkingFile } from "../paths.ts";
 
 type Planned = {
   source: string;
@@ -155,10 +155,13 @@ export class Collection {
 
   /** Where a listed file goes: in an archive no name has "\\" or ":", and no two differ only in case. */
   #pathOf(folder: string, name: string): string {
-    const own = `${folder}/${name}`;
+    const listed = `${folder}/${name}`;
+    // A Mac may write "ü" as two characters and takes both forms for one name; elsewhere nobody would find the file.
+    const isMacs = process.platform === "darwin" && isWorkingFile(listed);
+    const own = isMacs ? listed.normalize() : listed;
     const isTaken = (path: string) => this.#taken.has(path.toLowerCase());
     const path = freePath(own.replace(/[\\:]/g, "_"), isTaken);
-    if (path !== own) this.names[path] = name;
+    if (path !== own) this.names[path] = own.slice(folder.length + 1);
     return path;
   }
 

@@ -31,3 +31,13 @@ export function restoredPath(input: string, mappings: readonly PathMapping[] = [
   }
   return best ? best.to + path.slice(best.from.length) : input;
 }
+
+/** The mappings after files have moved again: the earlier ones lead on to where their files lie now. */
+export function withMoves(
+  earlier: readonly PathMapping[] = [],
+  moves: readonly PathMapping[],
+): PathMapping[] {
+  const paths = new Map(earlier.map(({ from, to }) => [from, restoredPath(to, moves)]));
+  for (const { from, to } of moves) paths.set(from, to);
+  return [...paths].map(([from, to]) => ({ from, to }));
+}

@@ -16,7 +16,7 @@ export const SessionHeader = z.object({
   cwdNeedsReconnect: z.boolean().optional(),
   /** Set by a restore: the mode reads as the provider's default until a mode is set again. */
   restoreModeReset: z.boolean().optional(),
-  /** Set by a restore: old absolute prefixes and where they lie now; see `restoredPath`. */
+  /** Set by a restore or a moved data folder: old absolute prefixes and where they lie now; see `restoredPath`. */
   restorePaths: z.array(z.object({ from: z.string(), to: z.string() })).optional(),
   sessionId: SessionId,
   /** "claude", "codex" or "kestrilon". */

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { renameSyncWhenFree } from "#disk";
-import { restoredPath, SessionHeader, type EventBody, type PathMapping } from "#harness";
+import { SessionHeader, withMoves, type EventBody, type PathMapping } from "#harness";
 import { openDatabase, type SqlDatabase } from "#store";
 import { requirePathComponent } from "../path-component.ts";
 import {
@@ -107,16 +107,12 @@ function restoredHeader(
   restoredAtSeq: number,
 ): SessionHeader {
   requirePathComponent(old.sessionId);
-  // An earlier restore's mappings stay, led on to where their targets lie now.
-  const paths = new Map<string, string>();
-  for (const { from, to } of old.restorePaths ?? []) paths.set(from, restoredPath(to, moves));
-  for (const { from, to } of moves) paths.set(from, to);
   return {
     ...old,
     restoredAtSeq,
     cwdNeedsReconnect: !old.cwdManaged,
     restoreModeReset: true,
-    restorePaths: [...paths].map(([from, to]) => ({ from, to })),
+    restorePaths: withMoves(old.restorePaths, moves),
     cwd: old.cwdManaged ? join(workspace, old.sessionId) : old.cwd,
     externalRef: null,
   };

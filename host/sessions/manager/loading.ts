@@ -1,5 +1,6 @@
+import { dirname } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import type { SessionHeader, SessionId } from "#harness";
+import { withMoves, type SessionHeader, type SessionId } from "#harness";
 import { emptyView } from "../view/session-view.ts";
 import { SessionNotFoundError } from "../log/storage.ts";
 import { isFolderMissing, makeManagedFolder, managedFolder } from "./folders.ts";
@@ -91,7 +92,14 @@ export function currentHeader(sessions: Sessions, stored: SessionHeader): Sessio
   return {
     ...stored,
     modeId: provider?.defaultModeId ?? stored.modeId,
-    cwd: folder ?? stored.cwd,
+    ...(folder && folder !== stored.cwd && movedTo(folder, stored)),
     cwdMissing: isFolderMissing(stored),
   };
+}
+
+/** When the whole data folder was copied to another place, its chats name files by where they were. */
+function movedTo(folder: string, { sessionId, cwd, restorePaths }: SessionHeader) {
+  // Another system may have written the old path. It ends in the session's id, as the new one does.
+  const from = cwd.slice(0, -1 - sessionId.length);
+  return { cwd: folder, restorePaths: withMoves(restorePaths, [{ from, to: dirname(folder) }]) };
 }

@@ -20,6 +20,8 @@ const runStateText = defineMessages(
     compactRunning: "进行中不能压缩;先等它结束或中止",
     compactUnsupported: (provider: string) => `${provider} 不支持压缩`,
     approvalNotFound: (id: string) => `没有待答复的审批:${id}`,
+    filesLeft: (path: string) =>
+      `对话已删除，但无法移除 ${path}。请关闭正在使用它的程序，下次启动时会再试一次。`,
   },
   {
     providerNotFound: (provider: string) => `Provider not found: ${provider}`,
@@ -43,6 +45,8 @@ const runStateText = defineMessages(
     compactRunning: "Cannot compact while running. Wait for the turn to finish or stop it.",
     compactUnsupported: (provider: string) => `${provider} does not support compaction`,
     approvalNotFound: (id: string) => `No pending approval: ${id}`,
+    filesLeft: (path: string) =>
+      `The chat is deleted, but ${path} could not be removed. Close the programs that use it; the next start tries again.`,
   },
 );
 
@@ -65,6 +69,7 @@ const CODES = {
   compactRunning: "run_in_progress",
   compactUnsupported: "compact_unsupported",
   approvalNotFound: "approval_not_found",
+  filesLeft: "files_left",
 } as const;
 
 type Refusals = ReturnType<typeof messages<(typeof runStateText)["zh"]>>;

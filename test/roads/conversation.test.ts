@@ -158,6 +158,24 @@ test("a chat whose folder has gone gets another; archived it is restored, delete
   await expect.poll(address).not.toContain("agent=");
 });
 
+test("a deleted chat closes also when another program holds one of its files", async () => {
+  await sample.show({ agent: await sample.chat("Why are kilns slow?") });
+  await page.evaluate(`{
+    const { fetch } = window;
+    const error = { code: -32005, message: "Held.docx is left", data: { code: "files_left" } };
+    window.fetch = async (url, request) => {
+      const answer = await fetch(url, request);
+      if (!String(request?.body).includes("session/delete")) return answer;
+      window.fetch = fetch;
+      return Response.json({ ...(await answer.json()), result: undefined, error });
+    };
+  }`);
+  await button("Delete").click();
+  await button("Delete", page.getByRole("dialog")).click();
+  await says("Held.docx is left");
+  await expect.poll(address).not.toContain("agent=");
+});
+
 test("earlier turns are drawn before the user scrolls up to them", async () => {
   const turns = 6;
   const sessionId = await sample.chat("Why are kilns slow?");

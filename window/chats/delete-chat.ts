@@ -1,6 +1,6 @@
 import type { SessionHeader } from "#harness";
-import { harness, i18n, refreshSessionLists } from "#window/lib";
-import { confirm, toast } from "#window/ui";
+import { harness, HarnessRpcError, i18n, refreshSessionLists } from "#window/lib";
+import { confirm, toast, toastError } from "#window/ui";
 
 export const chatTitle = (title: string | null | undefined): string =>
   title?.trim() || i18n.t("agent:session.untitled");
@@ -16,8 +16,14 @@ export async function askDeleteSession(
     description: i18n.t(`agent:sessionList.${lost}`),
   });
   if (!isSure) return false;
-  await harness.rpc("session/delete", { sessionId: chat.sessionId });
+  try {
+    await harness.rpc("session/delete", { sessionId: chat.sessionId });
+    toast(i18n.t("agent:sessionList.deleted"), "success");
+  } catch (error) {
+    // The chat is gone all the same.
+    if (!(error instanceof HarnessRpcError && error.reason === "files_left")) throw error;
+    toastError(error);
+  }
   void refreshSessionLists();
-  toast(i18n.t("agent:sessionList.deleted"), "success");
   return true;
 }

@@ -110,9 +110,21 @@ test("what an exit left of a deleted chat goes at the next start, but no chosen 
     storage.deleteSession(id);
   }
   sessions = await sessions.restart();
-  expect(gone.map((id) => sessions.storage.lastSeq(id))).toEqual([0, 0]);
+  const left = () => gone.map((id) => sessions.storage.lastSeq(id));
+  await expect.poll(left).toEqual([0, 0]);
   expect(readdirSync(join(sessions.folder, "attachments"))).toEqual([]);
   expect([cwd, project].map((folder) => existsSync(folder))).toEqual([false, true]);
+});
+
+test("a deleted chat's file that another program holds is named, and goes at the next start", async () => {
+  const { manager, attachments, folder } = sessions;
+  await attachments.put(chat, { name: "a.docx", mime: "", bytes: Buffer.from("a") });
+  const held = Object.assign(new Error("EBUSY"), { path: "a.docx" });
+  attachments.removeSession = () => Promise.reject(held);
+  await expect(manager.delete(chat)).rejects.toThrow("对话已删除，但无法移除 a.docx");
+  expect(manager.listSessions().sessions).toEqual([]);
+  sessions = await sessions.restart();
+  await expect.poll(() => readdirSync(join(folder, "attachments"))).toEqual([]);
 });
 
 test("whether a coding agent's call was carried out before an exit is not known", async () => {

@@ -1,5 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import type { SessionId } from "#harness";
+import { refusal } from "../errors.ts";
 import { SessionNotFoundError } from "../log/storage.ts";
 import { removeManagedFolder } from "./folders.ts";
 import type { LiveSession, Sessions } from "./live-session.ts";
@@ -26,7 +27,9 @@ export async function deleteSession(sessions: Sessions, id: SessionId): Promise<
   sessions.storage.deleteSession(id);
   sessions.resting.delete(id);
   notify(sessions, { type: "deleted", sessionId: id });
-  await removeRest(sessions, id, header.cwdManaged);
+  await removeRest(sessions, id, header.cwdManaged).catch((error: NodeJS.ErrnoException) => {
+    throw error.path ? refusal("filesLeft", error.path) : error;
+  });
 }
 
 /** The log goes last: after an exit, what is left of it makes the next start finish the deletion. */

@@ -229,17 +229,23 @@ export async function createSessionManager(
   return manager;
 }
 
+/** Nobody waits for it: another program may hold a file of theirs. */
+async function finishDeletions(sessions: Sessions, left: SessionId[]): Promise<void> {
+  for (const deleted of left) {
+    if (sessions.closing) return;
+    await finishDeletion(sessions, deleted).catch((error: unknown) =>
+      console.error(`[harness] session ${deleted} could not be removed:`, error),
+    );
+  }
+}
+
 /**
  * Ends what an exit cut short. A session whose log cannot be read stays as it is, and keeps no other from
  * opening.
  */
 async function finishCutWork(sessions: Sessions): Promise<void> {
   const { storage } = sessions;
-  for (const deleted of storage.deletedSessions()) {
-    await finishDeletion(sessions, deleted).catch((error: unknown) =>
-      console.error(`[harness] session ${deleted} could not be removed:`, error),
-    );
-  }
+  void finishDeletions(sessions, storage.deletedSessions());
   for (const [index, { sessionId }] of storage.listSessions().entries()) {
     const isCut = storage.runStatus(sessionId) === "running";
     // The library's other work goes on meanwhile.

@@ -24,5 +24,10 @@ export async function removeWhenFree(path: string): Promise<void> {
   return rm(path, WHOLE);
 }
 
+/** Removes what is of no use any more. Nobody waits for it: what another program holds goes at a later start. */
+export function removeLeftOver(path: string): void {
+  removeWhenFree(path).catch((error: unknown) => console.warn("[disk]", error));
+}
+
 /** As `removeWhenFree`, for threads and for what must be gone at once. Here `maxRetries` counts for the whole. */
 export const removeSyncWhenFree = (path: string): void => rmSync(path, { ...WHOLE, maxRetries: 5 });

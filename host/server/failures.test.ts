@@ -42,14 +42,16 @@ test.each([
   expect(readdirSync(join(library.folder, "arrivals"))).toEqual([]);
 });
 
-test("opening a library removes the temporary files among its originals", async () => {
+test("opening a library removes what an exit has left of uploads and originals", async () => {
   const dataDir = dataFolder();
   const blobs = join(dataDir, "blobs");
   mkdirSync(blobs);
   const kept = ["abc.pdf", "abc.pdf.thumb.jpg", "def.tmp"];
   for (const name of [...kept, "abc.pdf.0a1b2c3d.tmp"]) writeFileSync(join(blobs, name), "");
-  await (await serveLibrary({ dataDir }))[Symbol.asyncDispose]();
-  expect(readdirSync(blobs).toSorted()).toEqual(kept);
+  mkdirSync(join(dataDir, "arrivals", "upload-1"), { recursive: true });
+  await using _ = await serveLibrary({ dataDir });
+  await expect.poll(() => readdirSync(blobs).toSorted()).toEqual(kept);
+  await expect.poll(() => readdirSync(join(dataDir, "arrivals"))).toEqual([]);
 });
 
 test("a library file that is cut short is named", async () => {

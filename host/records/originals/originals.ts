@@ -6,7 +6,7 @@ import { config } from "#configuration";
 import {
   mkdirPrivate,
   moveFile,
-  removeSyncWhenFree,
+  removeLeftOver,
   removeWhenFree,
   renameWhenFree,
   replaceFile,
@@ -159,7 +159,7 @@ export function wipeBlobs(): number {
 /** Deletes the half-written copies that a kill has left. Call it before anything is stored in the folder. */
 export function removeTemporaryBlobs(): void {
   const names = readdirSync(blobFolder()).filter((name) => TEMPORARY.test(name));
-  for (const name of names) removeSyncWhenFree(join(blobFolder(), name));
+  for (const name of names) removeLeftOver(join(blobFolder(), name));
 }
 
 /** Returns the files that were there. */

@@ -1,7 +1,8 @@
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { KestrilonProvider } from "#agents/own";
 import type { CleanEngine } from "#api";
-import { mkdirPrivate } from "#disk";
+import { mkdirPrivate, removeLeftOver } from "#disk";
 import type { EngineChoice } from "#engine";
 import { onIngestJobRecorded, onIngestRecorded, onMemoryChanged } from "#memory";
 import type { Environment } from "#platform";
@@ -56,7 +57,8 @@ export async function createHarness(
 ): Promise<Harness> {
   const { dirs, token, version, env, memory } = options;
   const { runtime: models, codingAgents, scratchDir } = engines;
-  for (const folder of [dirs.harness, dirs.workspace]) mkdirPrivate(folder);
+  const spillDir = join(dirs.harness, "spill");
+  for (const folder of [spillDir, dirs.workspace]) mkdirPrivate(folder);
 
   const storage = new SqliteSessionStorage(join(dirs.harness, "harness.db"));
   const attachments = new AttachmentStore(join(dirs.harness, "attachments"), {
@@ -66,7 +68,7 @@ export async function createHarness(
     runtime: models,
     env,
     memory,
-    paths: { spillDir: join(dirs.harness, "spill"), scratchDir },
+    paths: { spillDir, scratchDir },
   });
   const manager = await createSessionManager({
     storage,
@@ -89,6 +91,7 @@ export async function createHarness(
   manager.setMemoryAnswerObserver((notice) => recordMemoryAnswer(memory, notice));
   setSessionResolver(manager.resolveMemoryToken);
   const unsubscribe = [
+    removeOutputsOfDeleted(spillDir, storage, manager),
     onMemoryChanged(manager.onMemoryChanged),
     onIngestRecorded((notice) => void manager.recordMemoryIngest(notice).catch(logLostCard)),
     onIngestJobRecorded((notice) => void manager.recordAttachmentIngest(notice).catch(logLostCard)),
@@ -105,6 +108,22 @@ export async function createHarness(
       storage.close();
     },
   };
+}
+
+/**
+ * The long outputs of a chat's tools go with it. The next start takes what is left: of a command that was still
+ * ending, of a file that was held, of a chat that an earlier release has deleted.
+ */
+function removeOutputsOfDeleted(
+  spillDir: string,
+  storage: SqliteSessionStorage,
+  manager: SessionManager,
+): () => void {
+  const remove = (sessionId: string) => removeLeftOver(join(spillDir, sessionId));
+  for (const id of readdirSync(spillDir)) if (!storage.has(id)) remove(id);
+  return manager.observe(({ type, sessionId }) => {
+    if (type === "deleted") remove(sessionId);
+  });
 }
 
 function logLostCard(error: unknown): void {

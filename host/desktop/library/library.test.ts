@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -59,7 +59,7 @@ async function prepare(vendor: StandInVendor) {
   };
 }
 
-function ask(origin: string, path: string, body?: FormData): Promise<Response> {
+function ask(origin: string, path: string, body?: FormData | string): Promise<Response> {
   const authorization = `Bearer ${"a".repeat(48)}`;
   const headers = { authorization, connection: "close", "accept-language": "en" };
   return fetch(origin + path, { method: "POST", headers, ...(body && { body }) });
@@ -83,6 +83,27 @@ test("a record that arrives before the models is read by them, with the stored k
   const end = jobEnd((await (await commit).json()) as { jobId: string });
   expect(await end).toMatchObject({ succeeded: 1, waiting: 0 });
   expect(new Set(vendor.requests.map(({ key }) => key))).toEqual(new Set([KEY]));
+});
+
+test("the long outputs of an agent's tools go with their chat, also with one that was deleted before", async () => {
+  await using vendor = await StandInVendor.start();
+  const { userData, open, shell } = await prepare(vendor);
+  shell.resolve({});
+  const spill = join(libraryDirsFor(userData, "default").harness, "spill");
+  const keep = (id: string) => replaceFile(join(spill, id, "call.txt"), "A long output");
+  keep("deleted-before");
+  const { server, ready } = await open();
+  await ready;
+  const call = async (method: string, params: object) => {
+    const body = JSON.stringify({ jsonrpc: "2.0", id: 1, method, params });
+    const answer = await (await ask(server.origin, "/harness/rpc", body)).json();
+    return (answer as { result: { sessionId: string } }).result;
+  };
+  const kept = await call("session/create", { provider: "kestrilon" });
+  const deleted = await call("session/create", { provider: "kestrilon" });
+  for (const { sessionId } of [kept, deleted]) keep(sessionId);
+  await call("session/delete", { sessionId: deleted.sessionId });
+  await expect.poll(() => readdirSync(spill)).toEqual([kept.sessionId]);
 });
 
 test("a library closes though the login shell never answers", async () => {

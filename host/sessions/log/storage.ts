@@ -97,6 +97,13 @@ export class SqliteSessionStorage {
       .run(header.sessionId, JSON.stringify(header), header.createdAt, header.updatedAt);
   }
 
+  /** Also one whose header can't be read. */
+  has(sessionId: string): boolean {
+    return (
+      this.#database.prepare("SELECT 1 FROM sessions WHERE session_id = ?").get(sessionId) !== null
+    );
+  }
+
   getSession(sessionId: SessionId): SessionHeader | null {
     const row = this.#database
       .prepare<HeaderRow>("SELECT * FROM sessions WHERE session_id = ?")
@@ -192,7 +199,7 @@ export class SqliteSessionStorage {
          ORDER BY seq LIMIT @limit`,
       )
       .all({ sessionId, afterSeq, limit, types: types && JSON.stringify(types) });
-    if (rows.length === 0 && !this.#has(sessionId)) throw new SessionNotFoundError(sessionId);
+    if (rows.length === 0 && !this.has(sessionId)) throw new SessionNotFoundError(sessionId);
     return rows.map(({ seq, ts, parent_seq: parentSeq, body }) => ({
       seq,
       sessionId,
@@ -215,12 +222,6 @@ export class SqliteSessionStorage {
 
   close(): void {
     this.#database.close();
-  }
-
-  #has(sessionId: SessionId): boolean {
-    return (
-      this.#database.prepare("SELECT 1 FROM sessions WHERE session_id = ?").get(sessionId) !== null
-    );
   }
 }
 

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import sharp from "sharp";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { SUPPORT_EMAIL, SUPPORT_MAILTO, type ExportBundle } from "#api";
@@ -9,7 +9,7 @@ import { sampleEvent, sampleNode, sampleSource } from "../samples/records.ts";
 import { StandInVendor } from "../stand-in-vendor.ts";
 import { changeProfile, TestProgram } from "../start.ts";
 
-/** Five memories, two pieces of knowledge, one insight, and four words of which one has no record. */
+/** Five memories, two pieces of knowledge, one insight, and five words of which one has no record. */
 function fillLibrary(userData: string): void {
   const folder = join(userData, "profiles", "default", "data");
   mkdirSync(folder, { recursive: true });
@@ -22,7 +22,7 @@ function fillLibrary(userData: string): void {
   for (const name of ["Granite", "茶"])
     store.graph.writeNode(sampleNode({ assetClass: "knowledge", kind: "claim", name }), name);
   store.graph.writeNode(sampleNode({ assetClass: "cognition", kind: "preference" }), "");
-  for (const term of ["QA", "QB", "PM", "Loose"])
+  for (const term of ["QA", "QB", "PM", "Loose", "QC"])
     store.dictionary.upsert({
       term,
       candidates: [{ label: `Meaning of ${term}`, nodeId: null, reason: "" }],
@@ -60,6 +60,8 @@ const atHome = (...path: string[]) => join(program.home, ...path);
 const textAt = (name: string) => readFileSync(atHome(name), "utf8");
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const press = (name: string | RegExp) => button(name).click();
+/** As slowly as a hand, under which the page changes meanwhile. */
+const doublePress = (control: Locator) => control.dblclick({ delay: 50 });
 const choose = (name: string) => page.getByRole("radio", { name }).click();
 const shows = (text: string | RegExp) => page.getByText(text).first().waitFor();
 const expectCounts = (counts: string[]) =>
@@ -99,8 +101,9 @@ test("the pages lead to each other, and what the user sets is there after a rest
 
   await press("Change name");
   await page.keyboard.press("Escape");
-  await press("Change name");
-  await answerPrompt("🦊 Mira");
+  await doublePress(button("Change name"));
+  await page.keyboard.insertText("🦊 Mira");
+  await page.keyboard.press("Enter");
   await expect.poll(() => button("Change avatar").textContent()).toBe("🦊");
   const create = { width: 300, height: 200, channels: 3, background: "teal" } as const;
   await chooseAvatar(await sharp({ create }).png().toBuffer());
@@ -133,10 +136,12 @@ test("the pages lead to each other, and what the user sets is there after a rest
 });
 
 test("words are answered, the memory is exported, and then erased", async () => {
-  await press("Dictionary 4 to confirm");
+  await press("Dictionary 5 to confirm");
   expect(await button("Skip, don’t mark · Loose").isDisabled()).toBe(true);
   const word = (name: string) => page.getByRole("listitem", { name });
-  await word("PM").getByRole("button", { name: "Edit" }).click();
+  await shows("No confirmed entries yet");
+  await doublePress(word("QC").getByRole("button", { name: "Add to dictionary" }));
+  await doublePress(word("PM").getByRole("button", { name: "Edit" }));
   await word("PM").getByRole("textbox").fill("reject");
   await page.keyboard.press("Enter");
   await shows("PM＝reject");
@@ -152,7 +157,7 @@ test("words are answered, the memory is exported, and then erased", async () => 
   await press("Edit · PM");
   await press("Delete entry");
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
-  await shows("No confirmed entries yet");
+  await word("PM").waitFor({ state: "detached" });
 
   await press("Export data");
   mkdirSync(atHome("out"));

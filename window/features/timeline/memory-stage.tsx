@@ -53,9 +53,7 @@ export function MemoryStage(props: MemoryStageProps) {
   function catchSecondClick(event: MouseEvent): void {
     const key = clickedPoint.current;
     clickedPoint.current = null;
-    if (!key || event.detail !== 2) return;
-    event.stopPropagation();
-    drill(key);
+    if (key && event.detail === 2) drill(key);
   }
   function pick(target: TimelineTarget): void {
     clickedPoint.current = target.type === "point" ? target.key : null;
@@ -132,7 +130,7 @@ export function MemoryStage(props: MemoryStageProps) {
         onClose={close}
       />
       {active && (
-        <div inert={isShut} onClickCapture={catchSecondClick}>
+        <div inert={isShut} onMouseUpCapture={catchSecondClick}>
           {/* Tab leads from the timeline into its card. */}
           {shownPanel}
           <ZoomChips zoom={zoom} onChoose={closing(timeline.setZoom)} />

@@ -116,13 +116,14 @@ test("what an exit left of a deleted chat goes at the next start, but no chosen 
   expect([cwd, project].map((folder) => existsSync(folder))).toEqual([false, true]);
 });
 
-test("a deleted chat's file that another program holds is named, and goes at the next start", async () => {
+test("a deleted chat's file that another program holds is named, and goes at the next start; all else goes at once", async () => {
   const { manager, attachments, folder } = sessions;
+  const { cwd } = await manager.header(chat);
   await attachments.put(chat, { name: "a.docx", mime: "", bytes: Buffer.from("a") });
   const held = Object.assign(new Error("EBUSY"), { path: "a.docx" });
   attachments.removeSession = () => Promise.reject(held);
   await expect(manager.delete(chat)).rejects.toThrow("对话已删除，但无法移除 a.docx");
-  expect(manager.listSessions().sessions).toEqual([]);
+  expect([manager.listSessions().sessions, existsSync(cwd)]).toEqual([[], false]);
   sessions = await sessions.restart();
   await expect.poll(() => readdirSync(join(folder, "attachments"))).toEqual([]);
 });

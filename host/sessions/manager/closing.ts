@@ -34,8 +34,12 @@ export async function deleteSession(sessions: Sessions, id: SessionId): Promise<
 
 /** The log goes last: after an exit, what is left of it makes the next start finish the deletion. */
 async function removeRest(sessions: Sessions, deleted: SessionId, hasOwnFolder: boolean) {
-  await sessions.attachments?.removeSession(deleted);
-  if (hasOwnFolder && !sessions.closing) await removeManagedFolder(sessions, deleted);
+  try {
+    await sessions.attachments?.removeSession(deleted);
+  } finally {
+    // Also when another program holds an attachment: the user is told that only this one is left.
+    if (hasOwnFolder && !sessions.closing) await removeManagedFolder(sessions, deleted);
+  }
   // A long one goes part by part, between other work.
   while (!sessions.closing && sessions.storage.removeEvents(deleted)) await setImmediate();
 }

@@ -71,6 +71,7 @@ function PolicyRow({ kind, id, callPolicy, onForgotten, onMarkMaterial }: Policy
       )}
       <span className="flex gap-2">
         <Button
+          data-once
           variant="settings-choice"
           size="pill-sm"
           title={t("sensitiveTitle")}

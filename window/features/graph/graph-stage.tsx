@@ -120,7 +120,12 @@ export function GraphStage(props: GraphStageProps) {
     ));
   return (
     <div className="relative h-full overflow-hidden">
-      <canvas ref={canvas} data-stage="graph" className="absolute inset-0 size-full cursor-grab" />
+      <canvas
+        ref={canvas}
+        data-stage="graph"
+        data-once
+        className="absolute inset-0 size-full cursor-grab"
+      />
       {/* Nodes fade out before they reach the top bar. */}
       <div className="pointer-events-none absolute inset-x-0 top-0 h-17 bg-linear-to-b from-background from-60%" />
       {active && state && <StageCover>{state}</StageCover>}

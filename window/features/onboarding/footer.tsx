@@ -16,7 +16,12 @@ export function Footer({ flow, onGo, children }: FooterProps) {
     <footer className="grid h-24 shrink-0 grid-cols-[1fr_auto_1fr] items-center px-10">
       <div>
         {flow.page > 0 && (
-          <Button variant="text" className="font-normal" onClick={() => onGo(flow.page - 1)}>
+          <Button
+            data-once
+            variant="text"
+            className="font-normal"
+            onClick={() => onGo(flow.page - 1)}
+          >
             {t("prev")}
           </Button>
         )}

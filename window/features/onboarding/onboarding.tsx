@@ -53,6 +53,7 @@ export function Onboarding({ onDone }: { onDone: OnDone }) {
   const finalLabel = t(entering ? "onboarding.entering" : "onboarding.enter");
   const primary = (
     <Button
+      data-once
       variant="cta"
       className="h-9.5 min-w-30 px-6 text-[13px]"
       disabled={isBlocked}

@@ -64,6 +64,7 @@ export function RelationsMap({ active, entities, focus, camera, onSelect }: Rela
     <div className="relative min-h-0 w-full flex-1 basis-0">
       <svg
         role="img"
+        data-once
         aria-label={t("map")}
         aria-description={t("legend")}
         viewBox={`${-width / 2} ${-height / 2} ${width} ${height}`}

@@ -96,6 +96,7 @@ export function Sidebar(props: SidebarProps) {
             <NamedIconButton
               icon={Archive}
               label={t(isArchive ? "sidebar.backToChats" : "sidebar.archivedChats")}
+              data-once
               aria-pressed={isArchive}
               className="aria-pressed:text-accent"
               onClick={() => setIsArchive(!isArchive)}

@@ -297,7 +297,7 @@ test("pictures are paged beyond the first 30, and a description appears when its
 });
 
 test("cells are copied as from a spreadsheet, also those that are out of sight", async () => {
-  const far = "\tfar".repeat(9);
+  const far = `${"\tfar".repeat(8)}\t007`;
   const lines = Array.from({ length: 300 }, (_, row) => `${row}/0\t\t${row}/2${far}`);
   await showWorkingFile("sums.csv", lines.join("\n").replaceAll("\t", ","));
   await page.context().grantPermissions(["clipboard-read"]);
@@ -316,4 +316,8 @@ test("cells are copied as from a spreadsheet, also those that are out of sight",
   expect(await copied()).toBe(lines.slice(7, 181).join("\n"));
   await page.keyboard.press("Control+a");
   expect(await copied()).toBe(lines.join("\n"));
+  const html = await page.evaluate<string>(
+    `navigator.clipboard.read().then(([item]) => item.getType("text/html")).then((html) => html.text())`,
+  );
+  expect(html).toMatch(/<td [^>]*sdnum="0;0;@"[^>]*>007</);
 });

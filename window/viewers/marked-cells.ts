@@ -27,6 +27,15 @@ export function markAll(event: KeyboardEvent): void {
   getSelection()!.selectAllChildren(event.currentTarget);
 }
 
+/** Spreadsheets take these for numbers: 007 would become 7, and an identity card's last digits zeros. */
+const DIGITS = /^(0\d+|\d{16,})$/;
+
+/** Such digits are marked as text: for Excel and WPS, and for LibreOffice. */
+function asHtml(cell: string): string {
+  const mark = DIGITS.test(cell) ? ` style="mso-number-format:'\\@'" sdnum="0;0;@"` : "";
+  return `<td${mark}>${cell.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}</td>`;
+}
+
 /**
  * Copies cells as a spreadsheet does. The browser would run them together, and leave out those out of sight:
  * of several rows, all cells are copied.
@@ -43,7 +52,12 @@ export function copyCells(event: ClipboardEvent, rows: PreviewSheet["rows"]): vo
   if (range.startContainer === event.currentTarget) copied = rows;
   else if (last === cells[0]) copied = [[last.textContent]];
   else if (copied.length === 1) copied = [copied[0]!.slice(from.column, to.column + 1)];
-  const lines = copied.map((line) => line.map((cell) => cell.replace(/\s+/g, " ")).join("\t"));
+  const lines = copied.map((line) => line.map((cell) => cell.replace(/\s+/g, " ")));
   event.preventDefault();
-  event.clipboardData.setData("text/plain", lines.join("\n"));
+  event.clipboardData.setData("text/plain", lines.map((line) => line.join("\t")).join("\n"));
+  // Only where it is needed: of HTML, LibreOffice reads no dates, and one cell would be a table in a letter.
+  const all = lines.flat();
+  if (all.length === 1 || !all.some((cell) => DIGITS.test(cell))) return;
+  const html = lines.map((line) => `<tr>${line.map(asHtml).join("")}</tr>`).join("");
+  event.clipboardData.setData("text/html", `<table>${html}</table>`);
 }

@@ -314,6 +314,13 @@ test("cells are copied as from a spreadsheet, also those that are out of sight",
   await page.mouse.wheel(0, 5000);
   await cells.getByText("180/2", { exact: true }).click({ modifiers: ["Shift"] });
   expect(await copied()).toBe(lines.slice(7, 181).join("\n"));
+  // A drag upwards that ends above the table.
+  await cells.getByText("190/0", { exact: true }).hover();
+  await page.mouse.down();
+  await pane().getByText("sums.csv").first().hover();
+  await page.mouse.up();
+  expect(await copied()).toBe(lines.slice(0, 191).join("\n"));
+  await cells.first().click();
   await page.keyboard.press("Control+a");
   expect(await copied()).toBe(lines.join("\n"));
   const html = await page.evaluate<string>(

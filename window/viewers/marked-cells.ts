@@ -1,4 +1,4 @@
-import type { ClipboardEvent, KeyboardEvent } from "react";
+import type { KeyboardEvent } from "react";
 import type { PreviewSheet } from "#api";
 
 export interface Place {
@@ -38,26 +38,26 @@ function asHtml(cell: string): string {
 
 /**
  * Copies cells as a spreadsheet does. The browser would run them together, and leave out those out of sight:
- * of several rows, all cells are copied.
+ * of several rows, all cells are copied. A selection that was begun in the table may end beside it.
  */
-export function copyCells(event: ClipboardEvent, rows: PreviewSheet["rows"]): void {
+export function copyCells(event: ClipboardEvent, table: Element, rows: PreviewSheet["rows"]): void {
   const selection = getSelection()!;
-  if (selection.isCollapsed) return;
+  if (selection.isCollapsed || !table.contains(selection.anchorNode)) return;
   const range = selection.getRangeAt(0);
   const cells = cellsIn(range.cloneContents());
   const last = cells.findLast(({ textContent }) => textContent); // A triple click ends before the next cell's text.
   if (!last) return;
   const [from, to] = [placeOf(cells[0]!), placeOf(last)];
   let copied = rows.slice(from.row, to.row + 1);
-  if (range.startContainer === event.currentTarget) copied = rows;
+  if (range.startContainer === table) copied = rows;
   else if (last === cells[0]) copied = [[last.textContent]];
   else if (copied.length === 1) copied = [copied[0]!.slice(from.column, to.column + 1)];
   const lines = copied.map((line) => line.map((cell) => cell.replace(/\s+/g, " ")));
   event.preventDefault();
-  event.clipboardData.setData("text/plain", lines.map((line) => line.join("\t")).join("\n"));
+  event.clipboardData!.setData("text/plain", lines.map((line) => line.join("\t")).join("\n"));
   // Only where it is needed: of HTML, LibreOffice reads no dates, and one cell would be a table in a letter.
   const all = lines.flat();
   if (all.length === 1 || !all.some((cell) => DIGITS.test(cell))) return;
   const html = lines.map((line) => `<tr>${line.map(asHtml).join("")}</tr>`).join("");
-  event.clipboardData.setData("text/html", `<table>${html}</table>`);
+  event.clipboardData!.setData("text/html", `<table>${html}</table>`);
 }

@@ -76,6 +76,11 @@ export interface ModelCallResult {
   retryAfterS?: number;
 }
 
+const answering = new Set<string>();
+
+/** Whether a reply has come from the model's address since the program was started. */
+export const hasAnswered = ({ baseUrl }: Model): boolean => answering.has(baseUrl);
+
 /**
  * Asks a model for one reply. Passing failures are retried as long as nothing of the reply has
  * arrived; what remains comes back classified, not thrown.
@@ -96,6 +101,7 @@ export async function callModel(call: ModelCall): Promise<ModelCallResult> {
       return { message: { ...message, stopReason: "aborted" }, produced, error: null };
     }
     if (message.stopReason !== "error" && message.stopReason !== "aborted") {
+      answering.add(call.model.baseUrl);
       return { message, produced, error: null };
     }
 

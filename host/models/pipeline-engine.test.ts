@@ -137,6 +137,22 @@ test("other failures say what the pipeline can do about them", async () => {
   await expect(ask("", { signal: cancel.signal })).rejects.toThrow("已取消");
 });
 
+test("a record waits while a network's login page answers for an address that was right before", async () => {
+  const { models } = runtimeOn(vendor);
+  const fetch = vi.fn<typeof vendor.fetch>(async () => new Response("<html>Hotel Wi-Fi</html>"));
+  const model = models.getModel("deepseek", "deepseek-flash")!;
+  const reading = (baseUrl: string) =>
+    createPipelineEngine({
+      models: Object.assign(models, { fetch }),
+      model: { ...model, baseUrl },
+    }).generateObject(question);
+  vendor.answer(result({ title: "Tea" }));
+  fetch.mockImplementationOnce(vendor.fetch);
+  await reading("http://relay.test/v1");
+  await expect(reading("http://relay.test/v1")).rejects.toThrow(TransientModelError);
+  await expect(reading("http://relay.test")).rejects.not.toThrow(TransientModelError);
+});
+
 test("a refused key is explained in the user's language and never repeated", async () => {
   const error = await ask(({ key }) => fail(401, `Incorrect API key provided: ${key}`)).catch(
     (error: unknown) => error as Error,

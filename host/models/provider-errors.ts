@@ -23,6 +23,9 @@ export const modelErrorText = defineMessages(
 /** At an address without its "/v1", most relays show their own website. Some call all that they send a web page. */
 export const isWebPage = (text: string): boolean => /^\s*</.test(text);
 
+/** Vendors' words for what passes by itself; MiniMax's are the last. */
+const PASSING = /稍后|later|繁忙|频繁|busy|unknown error/i;
+
 /**
  * What came where a reply should have been streamed, by how it began; null for what another attempt may cure. Some
  * vendors tell of a missing balance or a wrong key as if all were well.
@@ -33,7 +36,7 @@ export function saidInstead(begin: string): string | null {
   if (!begin.startsWith("{")) return null;
   const said = vendorMessage(begin);
   if (!said) return text.noMessage;
-  return /稍后|later/.test(said) ? null : `“${said}”`;
+  return PASSING.test(said) ? null : `“${said}”`;
 }
 
 export type ProviderErrorCategory =

@@ -323,8 +323,15 @@ test("cells are copied as from a spreadsheet, also those that are out of sight",
   await cells.first().click();
   await page.keyboard.press("Control+a");
   expect(await copied()).toBe(lines.join("\n"));
-  const html = await page.evaluate<string>(
-    `navigator.clipboard.read().then(([item]) => item.getType("text/html")).then((html) => html.text())`,
-  );
-  expect(html).toMatch(/<td [^>]*sdnum="0;0;@"[^>]*>007</);
+  const html = () =>
+    page.evaluate<string>(
+      `navigator.clipboard.read().then(([item]) => item.getType("text/html")).then((html) => html.text())`,
+    );
+  expect(await html()).toMatch(/<td [^>]*sdnum="0;0;@"[^>]*>007</);
+
+  await showWorkingFile("said.csv", `"""Tea""",1`);
+  await shown().getByText("Tea").click();
+  await page.keyboard.press("Control+a");
+  expect(await copied()).toBe(`"Tea"\t1`);
+  expect(await html()).toMatch(/<td [^>]*sdnum="0;0;@"[^>]*>"Tea"</);
 });

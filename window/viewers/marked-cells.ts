@@ -27,12 +27,15 @@ export function markAll(event: KeyboardEvent): void {
   getSelection()!.selectAllChildren(event.currentTarget);
 }
 
-/** Spreadsheets take these for numbers: 007 would become 7, and an identity card's last digits zeros. */
-const DIGITS = /^(0\d+|\d{16,})$/;
+/**
+ * What spreadsheets misread in plain text: 007 would become 7, an identity card's last digits zeros, and all cells up
+ * to the next quotation mark one.
+ */
+const MISREAD = /^(0\d+$|\d{16,}$|")/;
 
-/** Such digits are marked as text: for Excel and WPS, and for LibreOffice. */
+/** Such cells are marked as text: for Excel and WPS, and for LibreOffice. */
 function asHtml(cell: string): string {
-  const mark = DIGITS.test(cell) ? ` style="mso-number-format:'\\@'" sdnum="0;0;@"` : "";
+  const mark = MISREAD.test(cell) ? ` style="mso-number-format:'\\@'" sdnum="0;0;@"` : "";
   return `<td${mark}>${cell.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}</td>`;
 }
 
@@ -57,7 +60,7 @@ export function copyCells(event: ClipboardEvent, table: Element, rows: PreviewSh
   event.clipboardData!.setData("text/plain", lines.map((line) => line.join("\t")).join("\n"));
   // Only where it is needed: of HTML, LibreOffice reads no dates, and one cell would be a table in a letter.
   const all = lines.flat();
-  if (all.length === 1 || !all.some((cell) => DIGITS.test(cell))) return;
+  if (all.length === 1 || !all.some((cell) => MISREAD.test(cell))) return;
   const html = lines.map((line) => `<tr>${line.map(asHtml).join("")}</tr>`).join("");
   event.clipboardData!.setData("text/html", `<table>${html}</table>`);
 }

@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { KestrilonProvider } from "#agents/own";
 import type { CleanEngine } from "#api";
@@ -57,8 +57,8 @@ export async function createHarness(
 ): Promise<Harness> {
   const { dirs, token, version, env, memory } = options;
   const { runtime: models, codingAgents, scratchDir } = engines;
+  for (const folder of [dirs.harness, dirs.workspace]) mkdirPrivate(folder);
   const spillDir = join(dirs.harness, "spill");
-  for (const folder of [spillDir, dirs.workspace]) mkdirPrivate(folder);
 
   const storage = new SqliteSessionStorage(join(dirs.harness, "harness.db"));
   const attachments = new AttachmentStore(join(dirs.harness, "attachments"), {
@@ -120,7 +120,8 @@ function removeOutputsOfDeleted(
   manager: SessionManager,
 ): () => void {
   const remove = (sessionId: string) => removeLeftOver(join(spillDir, sessionId));
-  for (const id of readdirSync(spillDir)) if (!storage.has(id)) remove(id);
+  const kept = existsSync(spillDir) ? readdirSync(spillDir) : [];
+  for (const id of kept) if (!storage.has(id)) remove(id);
   return manager.observe(({ type, sessionId }) => {
     if (type === "deleted") remove(sessionId);
   });

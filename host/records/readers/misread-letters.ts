@@ -31,7 +31,7 @@ export function mendMisreadLetters(items: readonly TextItem[]): void {
 
 function isChinese(text: string): boolean {
   const letters = text.match(/[^\0-\x7F]/g)?.length ?? 0;
-  const common = text.match(COMMON)?.join("").length ?? 0;
+  const common = text.match(COMMON)?.join("").replaceAll("-", "").length ?? 0;
   return common > letters * 0.75;
 }
 

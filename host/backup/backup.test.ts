@@ -188,17 +188,19 @@ test("on a Mac, which writes an umlaut in two ways, working files are saved unde
 });
 
 test.runIf(process.platform === "linux")(
-  "a working file whose name isn't Unicode is listed as left out",
+  "a working file whose name isn't Unicode, or that lies too deep, is listed as left out",
   async () => {
     using desk = backupDesk();
     mkdirSync(desk.workspace, { recursive: true });
     const name = Buffer.from([0xc4, 0xe3, 0xba, 0xc3]);
     writeFileSync(Buffer.concat([Buffer.from(`${desk.workspace}/`), name]), "from an old archive");
+    put(join(desk.workspace, `${"deep/".repeat(404)}10:30.md`), "");
     const { complete, issues } = await desk.backups.prepare();
-    expect({ complete, reasons: issues.map(({ reason }) => reason) }).toEqual({
-      complete: false,
-      reasons: ["unsupported"],
-    });
+    expect(complete).toBe(false);
+    expect(issues.map(({ path, reason }) => `${path.split("/").at(-1)} ${reason}`)).toEqual([
+      "10_30.md unsupported",
+      "\uFFFD\uFFFD\uFFFD unsupported",
+    ]);
   },
 );
 

@@ -161,7 +161,7 @@ export class Collection {
     const own = isMacs ? listed.normalize() : listed;
     const isTaken = (path: string) => this.#taken.has(path.toLowerCase());
     const path = freePath(own.replace(/[\\:]/g, "_"), isTaken);
-    if (path !== own) this.names[path] = own.slice(folder.length + 1);
+    if (path !== own && isArchivePath(path)) this.names[path] = own.slice(folder.length + 1);
     return path;
   }
 

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { SessionId, UiEvent } from "#harness";
 import { createSessionManager, SessionNotFoundError, SqliteSessionStorage } from "#sessions";
@@ -126,6 +127,20 @@ test("a deleted chat's file that another program holds is named, and goes at the
   expect([manager.listSessions().sessions, existsSync(cwd)]).toEqual([[], false]);
   sessions = await sessions.restart();
   await expect.poll(() => readdirSync(join(folder, "attachments"))).toEqual([]);
+});
+
+test("a library closes after a deletion that goes on: a restore may bring the same files back", async () => {
+  const { storage, attachments, folder } = sessions;
+  storage.deleteSession(chat);
+  await sessions.close();
+  const order: string[] = [];
+  attachments.removeSession = async () => {
+    for (let turn = 0; turn < 10; turn++) await setImmediate();
+    order.push("removed");
+  };
+  sessions = await openSessions({ attachments }, folder);
+  await sessions.manager.dispose();
+  expect(order).toEqual(["removed"]);
 });
 
 test("whether a coding agent's call was carried out before an exit is not known", async () => {

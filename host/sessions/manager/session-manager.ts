@@ -158,6 +158,8 @@ export async function createSessionManager(
     openMemory: memory.open,
     closing: false,
   };
+  // The start doesn't wait for it: another program may hold a file of theirs.
+  const finishing = finishDeletions(sessions, sessions.storage.deletedSessions());
   await finishCutWork(sessions);
 
   /** The operation of one session, which is loaded for it. */
@@ -224,12 +226,15 @@ export async function createSessionManager(
     onMemoryChanged: memory.onMemoryChanged,
     setMemoryAnswerObserver: (observer) => memory.setMemoryAnswerObserver(observer),
 
-    dispose: () => dispose(sessions),
+    async dispose() {
+      await dispose(sessions);
+      // A restore may put a deleted chat's files back into their places.
+      await finishing;
+    },
   };
   return manager;
 }
 
-/** Nobody waits for it: another program may hold a file of theirs. */
 async function finishDeletions(sessions: Sessions, left: SessionId[]): Promise<void> {
   for (const deleted of left) {
     if (sessions.closing) return;
@@ -245,7 +250,6 @@ async function finishDeletions(sessions: Sessions, left: SessionId[]): Promise<v
  */
 async function finishCutWork(sessions: Sessions): Promise<void> {
   const { storage } = sessions;
-  void finishDeletions(sessions, storage.deletedSessions());
   for (const [index, { sessionId }] of storage.listSessions().entries()) {
     const isCut = storage.runStatus(sessionId) === "running";
     // The library's other work goes on meanwhile.

@@ -47,6 +47,7 @@ export function ProviderCard(props: ProviderCardProps) {
         <ModelBrandIcon brand={info.id} size={22} />
         <button
           type="button"
+          aria-expanded={open}
           onClick={toggle}
           className="focus-ring min-w-0 flex-1 cursor-pointer rounded-[3px] text-left"
         >

@@ -134,6 +134,7 @@ function Actions({
         {...icon}
         icon={listOpen ? PanelRightClose : PanelRight}
         label={t(narrow ? "files.listTooNarrow" : listLabel)}
+        aria-expanded={listOpen}
         disabled={narrow}
         onClick={onToggleList}
       />

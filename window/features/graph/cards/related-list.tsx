@@ -35,6 +35,7 @@ function ExpandButton({ expand, isTopic }: { expand: Expansion; isTopic: boolean
   }
   return (
     <CardLink
+      aria-expanded={expanded}
       disabled={loading}
       title={expanded ? undefined : t("expandAllHint", { shown: shownCount })}
       onClick={() => onToggle()}

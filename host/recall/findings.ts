@@ -171,7 +171,7 @@ export class Findings {
     const length = Math.max(0, ...pages.map((rows) => rows.length));
     for (let index = 0; index < length; index++) {
       const next = pages.flatMap((rows) => rows[index] ?? []);
-      if (this.#hasEnoughAbove(next[0]!.place)) {
+      if (this.#hasEnoughAbove(Math.min(...next.map(({ place }) => place)))) {
         for (const rows of pages) this.#readWithEveryTerm(rows);
         return true;
       }

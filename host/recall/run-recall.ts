@@ -1,6 +1,6 @@
 import { hitContext, withKnownTitles } from "#access";
 import type { MemoryHit, RecallFilters, RecallMeta } from "#memory-tools";
-import { minHitsRequired, plainPhrase, tokenizeQuery } from "#store";
+import { joinedNames, minHitsRequired, plainPhrase, tokenizeQuery } from "#store";
 import { normalizeName } from "#text";
 import { renderContext } from "./context-text.ts";
 import { coverageOf } from "./coverage.ts";
@@ -53,7 +53,7 @@ export function runRecall(
   const findings = new Findings(context, request, {
     terms,
     ownTerms,
-    searched: visibleTerms(environment, request, indexed),
+    searched: visibleTerms(environment, request, [...indexed, ...joinedNames(query)]),
     phrase,
     minHits: minHitsRequired(ownTerms),
   });

@@ -2,13 +2,13 @@ import { LISTED } from "../sql/conditions.ts";
 import type { SqlDatabase, SqlStatement } from "../sql/driver.ts";
 import { fullTextTables, type FullTextKind } from "../schema/schema-search.ts";
 import { searchPlainText, type PlainSearchOptions, type PlainSearchResult } from "./plain-text.ts";
-import { buildMatchExpression } from "./tokenizer.ts";
+import { buildMatchExpression, buildRankedExpressions } from "./tokenizer.ts";
 
 export type SearchHit = {
   kind: FullTextKind;
   id: string;
-  /** The bm25 score: negative, and the smaller the better. */
-  rank: number;
+  /** Its place among the hits, from 1 on; not a whole number for what only has a name with a number. */
+  place: number;
   /** Reads the text as it is indexed; a term stands in it just where it stands in the text (see countHits). */
   tokens: () => string;
 };
@@ -18,7 +18,6 @@ export type SearchPage = { items: SearchHit[]; more: boolean };
 
 export type SearchPageOptions = {
   limit: number;
-  offset?: number | undefined;
   /** Only chunks of these records; of all when there are none. Nodes and events belong to no one record. */
   sourceIds?: readonly string[] | undefined;
 };
@@ -77,11 +76,8 @@ export class SqliteSearchStore {
   }
 
   #page(kind: FullTextKind, terms: readonly string[], options: SearchPageOptions): SearchPage {
-    const expression = buildMatchExpression(terms);
-    if (expression === null) return { items: [], more: false };
     const { table } = fullTextTables[kind];
     const limit = Math.max(Math.trunc(options.limit) || 1, 1);
-    const offset = Math.max(Math.trunc(options.offset ?? 0) || 0, 0);
     const sourceIds =
       kind === "chunk" && options.sourceIds?.length ? [JSON.stringify(options.sourceIds)] : [];
     const isWanted =
@@ -89,19 +85,25 @@ export class SqliteSearchStore {
         ? `EXISTS (SELECT 1 FROM fulltext_rows WHERE row_id = ${table}.rowid AND source_id IN ${LISTED})`
         : `+rowid NOT IN (SELECT row_id FROM fulltext_rows WHERE kind = '${kind}' AND item_id IS NULL)`;
     // One row more tells whether there are more. Only row ids are sorted, and no text is read yet.
-    const rows = this.#db
-      .prepare<{ id: string; rank: number; place: number }>(
-        `SELECT item_id AS id, score AS rank, place FROM (
-           SELECT rowid AS place, bm25(${table}) AS score FROM ${table} WHERE ${table} MATCH ?
-           AND ${isWanted} ORDER BY score, place LIMIT ? OFFSET ?
-         ) CROSS JOIN fulltext_rows ON row_id = place ORDER BY score, place`,
-      )
-      .all(expression, ...sourceIds, limit + 1, offset);
+    const best = this.#db.prepare<{ id: string; row: number }>(
+      `SELECT item_id AS id, row FROM (
+         SELECT rowid AS row, bm25(${table}) AS score FROM ${table} WHERE ${table} MATCH ?
+         AND ${isWanted} ORDER BY score, row LIMIT ?
+       ) CROSS JOIN fulltext_rows ON row_id = row ORDER BY score, row`,
+    );
+    // After the second of the words, names with a number take turns with them.
+    const found = buildRankedExpressions(terms).flatMap((expression, list) =>
+      best
+        .all(expression, ...sourceIds, limit + 1)
+        .map((hit, index) => ({ ...hit, place: index + 1 + list * 1.5 })),
+    );
+    const inOrder = found.toSorted((a, b) => a.place - b.place);
+    const rows = Array.from(Map.groupBy(inOrder, ({ id }) => id).values(), ([first]) => first!);
     const text = this.#db.prepare<{ tokens: string }>(
       `SELECT tokens FROM ${table} WHERE rowid = ?`,
     );
-    const items = rows.slice(0, limit).map(({ id, rank, place }) => {
-      return { kind, id, rank, tokens: () => text.get(place)?.tokens ?? "" };
+    const items = rows.slice(0, limit).map(({ id, row, place }) => {
+      return { kind, id, place, tokens: () => text.get(row)?.tokens ?? "" };
     });
     return { items, more: rows.length > limit };
   }

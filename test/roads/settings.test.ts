@@ -112,8 +112,8 @@ test("the pages lead to each other, and what the user sets is there after a rest
   await shows("Can’t open this image");
 
   await press("Contact us");
-  await press("Copy email");
-  await shows("Copied");
+  // It is shown for a moment only.
+  await Promise.all([shows("Copied"), press("Copy email")]);
   await page.context().grantPermissions(["clipboard-read"]);
   expect(await page.evaluate("navigator.clipboard.readText()")).toBe(SUPPORT_EMAIL);
   await page.getByRole("link", { name: SUPPORT_EMAIL }).click();

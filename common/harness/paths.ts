@@ -39,5 +39,7 @@ export function withMoves(
 ): PathMapping[] {
   const paths = new Map(earlier.map(({ from, to }) => [from, restoredPath(to, moves)]));
   for (const { from, to } of moves) paths.set(from, to);
-  return [...paths].map(([from, to]) => ({ from, to }));
+  return [...paths]
+    .map(([from, to]) => ({ from, to }))
+    .filter(({ from, to }) => from && normalized(from) !== normalized(to));
 }

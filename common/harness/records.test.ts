@@ -2,9 +2,12 @@ import { expect, test } from "vitest";
 import {
   methods,
   ModelPrefsPatch,
+  normalized,
   parseStoredEventBody,
   restoredPath,
   SessionHeader,
+  withMoves,
+  type PathMapping,
 } from "#harness";
 
 test("a header of an older log reads with defaults and without strange keys", () => {
@@ -81,4 +84,20 @@ test.each([
   ["\\\\server\\Share\\a", [{ from: "//server/share", to: "/mnt" }], "/mnt/a"],
 ])("%s lies now at the place its longest mapping gives", (input, mappings, expected) => {
   expect(restoredPath(input, mappings)).toBe(expected);
+});
+
+test("files on a stick that comes and goes are found where it is now, by one mapping for each other place", () => {
+  const [windows, linux, here] = ["E:\\files", "/media/mira/files", "F:\\files"] as const;
+  let mappings: PathMapping[] = [];
+  for (const [from, to] of [
+    [windows, linux],
+    [linux, windows],
+    [windows, linux],
+    [linux, here],
+  ] as const) {
+    mappings = withMoves(mappings, [{ from, to }]);
+  }
+  for (const place of [windows, linux, here])
+    expect(normalized(restoredPath(`${place}/a.md`, mappings))).toBe("F:/files/a.md");
+  expect(mappings).toHaveLength(2);
 });

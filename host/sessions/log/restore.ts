@@ -1,7 +1,7 @@
-import { join } from "node:path";
 import { renameSyncWhenFree } from "#disk";
 import { SessionHeader, withMoves, type EventBody, type PathMapping } from "#harness";
 import { openDatabase, type SqlDatabase } from "#store";
+import { movedTo } from "../moved-folder.ts";
 import { requirePathComponent } from "../path-component.ts";
 import {
   createSessionTables,
@@ -97,7 +97,7 @@ function relocations(
     { from: previous.workspaceReal ?? "", to: workspace },
     { from: previous.harness, to: harness },
     { from: previous.harnessReal ?? "", to: harness },
-  ].filter(({ from, to }) => from && from !== to);
+  ];
 }
 
 function restoredHeader(
@@ -107,13 +107,14 @@ function restoredHeader(
   restoredAtSeq: number,
 ): SessionHeader {
   requirePathComponent(old.sessionId);
+  const moved = { ...old, restorePaths: withMoves(old.restorePaths, moves) };
   return {
-    ...old,
+    ...moved,
+    // The backup may be of a copied data folder in which the chat was never opened.
+    ...(old.cwdManaged && movedTo(workspace, moved)),
     restoredAtSeq,
     cwdNeedsReconnect: !old.cwdManaged,
     restoreModeReset: true,
-    restorePaths: withMoves(old.restorePaths, moves),
-    cwd: old.cwdManaged ? join(workspace, old.sessionId) : old.cwd,
     externalRef: null,
   };
 }

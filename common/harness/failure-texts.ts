@@ -58,6 +58,7 @@ const LOGIN_FAILURE = new RegExp(
     "failed to authenticate",
     "refresh[ _]token[^.\\r\\n]*(?:expired|invalid|revoked)",
     "authentication_failed",
+    "deactivated_workspace",
     "invalid api key · please run",
   ].join("|"),
 );

@@ -71,11 +71,13 @@ export function failureNotice(
   const info = modelErrorInfo(error);
   const kind = signedOut ? "auth" : (info.kind ?? "unknown");
   const ownText = info.message ?? error;
-  // A readable sentence from this program says more than the general one for unknown failures.
+  // A readable sentence, from this program or of a refusal, says more than the general one for unknown failures.
   const isSentence =
     info.kind === null &&
-    (info.userMessage !== undefined || /[\u4e00-\u9fff]/.test(ownText)) &&
+    (info.userMessage !== undefined ||
+      /[\u4e00-\u9fff]|^(?:API Error:|unexpected status) \d/.test(ownText)) &&
     !/[{}\n]/.test(ownText);
-  const text = signedOut ?? (isSentence ? ownText : modelFailureText(kind, partial));
+  const text =
+    signedOut ?? (isSentence ? redactErrorDetails(ownText) : modelFailureText(kind, partial));
   return { text, failure: { kind, partial, details: redactErrorDetails(error) } };
 }

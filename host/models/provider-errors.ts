@@ -23,8 +23,9 @@ export const modelErrorText = defineMessages(
 /** At an address without its "/v1", most relays show their own website. Some call all that they send a web page. */
 export const isWebPage = (text: string): boolean => /^\s*</.test(text);
 
-/** Vendors' words for what passes by itself; MiniMax's are the last. */
-const PASSING = /稍后|later|繁忙|频繁|busy|unknown error/i;
+/** Vendors' words for what passes by itself, some only where no more is said; MiniMax's are before those. */
+const PASSING =
+  /稍后|later|繁忙|频繁|(?:请求|响应|连接|服务|上游|网关)超时|(?:request|gateway) time(?:d |-)?out|bad gateway|service unavailable|busy|unknown error|^(?:(?:系统|服务|网络)异常|内部错误|internal server error)$/i;
 
 /**
  * What came where a reply should have been streamed, by how it began; null for what another attempt may cure. Some

@@ -14,7 +14,7 @@ const PAIR = /[^\0-\x7F](?:-|[^\0-?])/g;
 /** Those for common characters in a row. Four such letters on end are in no European word. */
 const COMMON = /(?:[¡-£°-×μ][¡-þμ-]){2,}/g;
 
-/** But in sizes, 2×½×¼ or ¼-½-inch, and in what letters with hyphens lead to: Ä-Ö-Ü. */
+/** But in sizes, such as 2×½×¼ or ¼-½-inch, and in letters that hyphens join: Ä-Ö-Ü. */
 const SIZE = /^[×-]?(?:[¼-¾][×-])*[¼-¾]?$/;
 const HYPHENS = /^(?:.-)+$/;
 
